@@ -11,7 +11,7 @@ const DEFAULT_ROWS = 60
 
 /** `chooseCsvPath` proposes the file name to the user, and returns null when they cancel. */
 export function auditOperations(
-  { api, now }: CompanyContext,
+  { api }: CompanyContext,
   chooseCsvPath: (fileName: string) => Promise<string | null>,
 ) {
   return {
@@ -25,7 +25,7 @@ export function auditOperations(
       const csv = await api.requestText(`/audit${auditQuery(objectOf(query), 'csv')}`)
       if (!csv.ok) return csv
       try {
-        const path = await chooseCsvPath(`tavrine-audit-${new Date(now()).toISOString().slice(0, 10)}.csv`)
+        const path = await chooseCsvPath(`tavrine-audit-${new Date().toISOString().slice(0, 10)}.csv`)
         if (path) await replaceFile(path, csv.data, { backup: false })
         return succeeded(path)
       } catch (error) {

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { readMeeting } from '../../common/company/meetings.ts'
 import { backendWith } from '../../tests/support/backend.ts'
-import { MEETING, MEMBER, refused, testBackend } from '../../tests/support/company-client.ts'
+import { MEETING, MEMBER, passTime, refused, testBackend } from '../../tests/support/company-client.ts'
 import { LlmReplyError } from '../ai/llm-gateway.ts'
 import { companyMeetingTranscript } from './meeting-chat.ts'
 import { summaryFollowUps, summaryGist } from './summary-gist.ts'
@@ -114,8 +114,8 @@ test('deals and opened meetings are cached for a while', async () => {
     await client.accounts(),
     await client.meetingChatStart('m', MEETING, 'Why?', []),
   ]
-  for (const minutes of [0, 4, 6, 16]) {
-    backend.now = minutes * 60_000
+  for (const minutes of [0, 4, 2, 10]) {
+    passTime(minutes * 60_000)
     await askBoth()
   }
   expect(backend.sent.map(line => line.slice(5, 10))).toEqual(['deals', 'meeti', 'deals', 'deals', 'meeti'])
@@ -135,6 +135,7 @@ test('an overseer opens only the console pages that change nothing', async () =>
 
 test('the audit log is saved where the user chose, and no page of a gateway in its place', async () => {
   const page = new Response('<html>', { headers: { 'Content-Type': 'text/html; charset=utf-8' } })
+  vi.setSystemTime(0)
   const backend = testBackend(() => page)
   const path = `${backend.folder}/tavrine-audit-1970-01-01.csv`
   expect(await backend.signIn().exportAudit({})).toEqual({ ok: false, error: 'unavailable' })

@@ -32,18 +32,17 @@ export interface CompanyClientDeps extends TransportDeps {
   chooseCsvPath: (fileName: string) => Promise<string | null>
   openOutside: (address: string) => unknown
   push: Push
-  now: () => number
 }
 
 /** Everything that one account does with its company. Caches, requests and streams end with the scope. */
 export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope) {
   const api = new CompanyTransport(deps, scope.signal)
-  const identity = new CompanyIdentity(api, scope, deps.now, me => {
+  const identity = new CompanyIdentity(api, scope, me => {
     deps.push('company:meChanged', me)
     inBackground('company', 'pending visibility choices failed', queue.drainPendingVisibility)
   })
   api.onRoleRefused = () => void identity.refresh()
-  const context: CompanyContext = { scope, api, identity, now: deps.now }
+  const context: CompanyContext = { scope, api, identity }
   const meetings = meetingOperations(context)
   const ownTables = () => deps.tables({ userId: scope.userId ?? '', signal: scope.signal })
   const storedVisibility = storedVisibilityReader(ownTables)

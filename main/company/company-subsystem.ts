@@ -52,7 +52,6 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
       }),
     openOutside: deps.openOutside,
     push: deps.sendToMainWindow,
-    now: Date.now,
   }
   let client = createCompanyClient(clientDeps, deps.account.current())
   deps.recordings.beforeNewMeeting((...meeting) => client.expectMeeting(...meeting))

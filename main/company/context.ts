@@ -9,7 +9,6 @@ export interface CompanyContext {
   scope: AccountScope
   api: CompanyTransport
   identity: CompanyIdentity
-  now: () => number
 }
 
 export type CompanyOperations = Handlers<typeof company>

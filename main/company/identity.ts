@@ -8,22 +8,15 @@ const RETRY_AFTER_MS = [5000, 15_000, 60_000, 300_000]
 export class CompanyIdentity {
   readonly #transport: CompanyTransport
   readonly #scope: AccountScope
-  readonly #now: () => number
   readonly #onChange: (me: CompanyMe) => void
   #me: CompanyMe | null = null
   /** `at` is when the request was sent. */
   #inflight: { at: number; answer: Promise<CompanyMe | null> } | null = null
   #latest: { at: number; me: CompanyMe } | null = null
 
-  constructor(
-    transport: CompanyTransport,
-    scope: AccountScope,
-    now: () => number,
-    onChange: (me: CompanyMe) => void,
-  ) {
+  constructor(transport: CompanyTransport, scope: AccountScope, onChange: (me: CompanyMe) => void) {
     this.#transport = transport
     this.#scope = scope
-    this.#now = now
     this.#onChange = onChange
   }
 
@@ -81,7 +74,7 @@ export class CompanyIdentity {
   }
 
   #request() {
-    const at = this.#now()
+    const at = Date.now()
     const answer = this.#transport.request('/me', readMe).then(result => {
       this.#inflight = null
       if (this.#scope.signal.aborted) return null

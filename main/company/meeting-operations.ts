@@ -13,14 +13,14 @@ const OPENED_TTL_MS = 15 * 60_000
 const MAX_OPENED = 8
 
 /** The company's meetings, and the deals that the backend derives from them. */
-export function meetingOperations({ api, now }: CompanyContext) {
+export function meetingOperations({ api }: CompanyContext) {
   let dealsCache: { at: number; deals: CompanyDeal[] } | undefined
   const opened = new Map<string, { at: number; meeting: CompanyMeeting }>()
 
   async function meeting(id: string): Promise<CompanyResult<CompanyMeeting>> {
     if (!isUuid(id)) return failed('not_found', 404)
     const answer = await api.request(`/meetings/${id}`, field('meeting', readMeeting))
-    if (answer.ok) opened.set(id, { at: now(), meeting: answer.data })
+    if (answer.ok) opened.set(id, { at: Date.now(), meeting: answer.data })
     else opened.delete(id)
     for (const oldest of [...opened.keys()].slice(0, -MAX_OPENED)) opened.delete(oldest)
     return answer
@@ -29,14 +29,14 @@ export function meetingOperations({ api, now }: CompanyContext) {
   /** Every read is written to the audit log, so the questions about an open meeting don't read it again. */
   async function meetingForChat(id: string): Promise<CompanyResult<CompanyMeeting>> {
     const cached = opened.get(id)
-    return cached && now() - cached.at < OPENED_TTL_MS ? succeeded(cached.meeting) : meeting(id)
+    return cached && Date.now() - cached.at < OPENED_TTL_MS ? succeeded(cached.meeting) : meeting(id)
   }
 
   async function deals(force?: boolean): Promise<CompanyResult<CompanyDeal[]>> {
-    if (force !== true && dealsCache && now() - dealsCache.at < DEALS_TTL_MS)
+    if (force !== true && dealsCache && Date.now() - dealsCache.at < DEALS_TTL_MS)
       return succeeded(dealsCache.deals)
     const answer = await api.request('/deals', field('deals', list(readDeal)))
-    if (answer.ok) dealsCache = { at: now(), deals: answer.data }
+    if (answer.ok) dealsCache = { at: Date.now(), deals: answer.data }
     return answer
   }
 

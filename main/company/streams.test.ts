@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { CompanyChatMessage, CompanyChatPush } from '../../common/company/chat-events.ts'
-import { refused, testBackend } from '../../tests/support/company-client.ts'
+import { passTime, refused, testBackend } from '../../tests/support/company-client.ts'
 
 afterEach(() => vi.useRealTimers())
 
@@ -107,6 +107,6 @@ test('a missing agentic search is looked for again after five minutes', async ()
   expect(await client.agenticAvailable()).toBe(false)
   status = 403
   expect(await client.agenticAvailable()).toBe(false)
-  backend.now = 300_000
+  passTime(300_000)
   expect(await client.agenticAvailable()).toBe(true)
 })

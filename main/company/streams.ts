@@ -26,18 +26,19 @@ interface StreamRequest {
 }
 
 /** The company chat and the agentic search. Every started stream ends with an end or an error event. */
-export function streamOperations({ api, identity, scope, now }: CompanyContext, push: Push) {
+export function streamOperations({ api, identity, scope }: CompanyContext, push: Push) {
   const chats = new Map<string, AbortController>()
   let agenticProbe: { at: number; ok: boolean } | undefined
 
   async function agenticAvailable(): Promise<boolean> {
     if (!(await identity.getMe()).enterprise) return false
-    if (agenticProbe && (agenticProbe.ok || now() - agenticProbe.at < PROBE_AGAIN_MS)) return agenticProbe.ok
+    if (agenticProbe && (agenticProbe.ok || Date.now() - agenticProbe.at < PROBE_AGAIN_MS))
+      return agenticProbe.ok
     const answer = await api.open('/agentic', {}, AbortSignal.timeout(PROBE_TIMEOUT_MS))
     if (answer.ok) void answer.data.body?.cancel().catch(() => {})
     // a refusal still shows that the route is there
     const ok = answer.ok || (answer.status !== undefined && answer.status !== 404 && answer.status < 500)
-    agenticProbe = { at: now(), ok }
+    agenticProbe = { at: Date.now(), ok }
     return ok
   }
 

@@ -66,7 +66,7 @@ interface VisibilityQueueDeps {
  * whom the company's default allows until then. So a choice is kept from before a meeting is first saved until the
  * backend has confirmed it.
  */
-export function visibilityQueue({ api, identity, scope, now }: CompanyContext, deps: VisibilityQueueDeps) {
+export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: VisibilityQueueDeps) {
   const { file, isUploaded, storedVisibility, unchosenMeetingIds } = deps
   /** One change of a meeting at a time, so that an older choice never lands after a newer one. */
   const meetingLock = new KeyedLock()
@@ -97,7 +97,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     const me = isOwn && mergedFrom.length === 0 ? identity.knownMember : null
     const promised = me ? defaultVisibilityChoice(me) : undefined
     const undecided = { mergedFrom, promised }
-    await file.add([[meetingId, { userId, choice: ONLY_ME, at: now(), undecided }]])
+    await file.add([[meetingId, { userId, choice: ONLY_ME, at: Date.now(), undecided }]])
     // the parts of a merged meeting may soon be deleted
     if (isOwn)
       inBackground('company', 'a meeting has no visibility choice yet', () => decidedEntry(meetingId))
@@ -117,7 +117,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
       if (mergedFrom.length > 0) return mergedAccess(member, meetingId, mergedFrom)
       const choice = defaultVisibilityChoice(member)
       if (promised) return { choice: narrower(promised, choice) }
-      return { choice: now() - at < SAME_MEMBERSHIP_MS ? choice : ONLY_ME }
+      return { choice: Date.now() - at < SAME_MEMBERSHIP_MS ? choice : ONLY_ME }
     }
     await file.replace(meetingId, entry, me.enterprise ? { userId, at, ...(await decide(me)) } : undefined)
     return pendingOf(meetingId)
@@ -206,7 +206,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
     const uploaded = await isUploaded(meetingId)
     const isOver =
       uploaded === null
-        ? now() - entry.at > KEEP_UNKNOWN_MS
+        ? Date.now() - entry.at > KEEP_UNKNOWN_MS
         : uploaded && refusedForGood.includes(result.error)
     if (isOver) await file.replace(meetingId, entry)
     else if (uploaded || transientFailures.includes(result.error)) retryLater()
@@ -219,7 +219,7 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
    */
   async function closeEarlierMeetings(userId: string): Promise<void> {
     const ids = [...(await unchosenMeetingIds(userId))].filter(isUuid)
-    const at = now()
+    const at = Date.now()
     if (scope.signal.aborted) return
     await file.add(ids.map(id => [id, { userId, choice: ONLY_ME, at, undecided: { mergedFrom: [id] } }]))
   }
@@ -281,7 +281,12 @@ export function visibilityQueue({ api, identity, scope, now }: CompanyContext, d
       if (await file.belongsToAnother(meetingId, userId)) return failed('not_found', 404)
       return meetingLock.run(meetingId, async () => {
         const earlier = await pendingOf(meetingId)
-        const entry = { userId, choice, at: now(), ...(earlier?.category && { category: earlier.category }) }
+        const entry = {
+          userId,
+          choice,
+          at: Date.now(),
+          ...(earlier?.category && { category: earlier.category }),
+        }
         await file.set(meetingId, entry)
         const result = await applyEntry(meetingId, entry)
         // "not_found": the meeting hasn't reached the backend yet

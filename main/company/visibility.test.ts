@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { VisibilityChoice } from '../../common/company/visibility.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { MEETING, MEMBER, refused, testBackend } from '../../tests/support/company-client.ts'
+import { MEETING, MEMBER, passTime, refused, testBackend } from '../../tests/support/company-client.ts'
 
 const team: VisibilityChoice = { visibility: 'team', participants: [] }
 const onlyMe: VisibilityChoice = { visibility: 'participants', participants: [] }
@@ -79,7 +79,7 @@ test.each([
   const backend = testBackend(refusing(404), { isUploaded: async () => uploaded })
   const client = backend.signIn()
   await client.queueVisibility(MEETING, onlyMe)
-  backend.now = days * 86_400_000
+  passTime(days * 86_400_000)
   for (const answer of [refusing(403, 'forbidden'), refusing(404)]) {
     backend.answer = answer
     await client.applyPendingVisibility(MEETING)
@@ -131,7 +131,7 @@ test('somebody who joined a company elsewhere meanwhile has its default for the 
   await client.me(false)
   await client.expectMeeting(MEETING, 'ann', [])
   expect(await client.pendingVisibility(MEETING)).toBeNull()
-  backend.now = 60_000
+  passTime(60_000)
   // nobody can say: it must not count as "in no company"
   backend.answer = () => refused(503)
   await client.expectMeeting(MEETING, 'ann', [])
@@ -153,7 +153,7 @@ test.each([
   const client = backend.signIn()
   await client.me(false)
   backend.answer = withDefault(after)
-  backend.now = 60_000
+  passTime(60_000)
   await client.expectMeeting(MEETING, 'ann', [])
   expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
 
@@ -162,7 +162,7 @@ test.each([
   backend.answer = withDefault(before)
   await client.me(true)
   backend.answer = () => refused(503)
-  backend.now = 120_000
+  passTime(60_000)
   await client.expectMeeting(offline, 'ann', [])
   expect(await client.pendingVisibility(offline)).toEqual({ visibility: before, participants: [] })
   client.signOut()
@@ -209,7 +209,7 @@ test('whoever joins a company, also once more, keeps to themselves what they rec
 test('a recording made offline long before the membership was learned of stays private', async () => {
   const backend = testBackend(request => (request === 'GET /me' ? refused(503) : undefined))
   await backend.signIn().expectMeeting(MEETING, 'ann', [])
-  backend.now = 24 * 3_600_000
+  passTime(24 * 3_600_000)
   backend.answer = request =>
     request === 'GET /me' ? { ...MEMBER, myDefault: 'company' } : refusing(404)(request)
   expect(await backend.signIn().pendingVisibility(MEETING)).toEqual(onlyMe)

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import { createBackendClient } from '../../main/accounts/hosted-tables.ts'
 import { type CompanyClientDeps, createCompanyClient } from '../../main/company/client.ts'
 import { PendingVisibilityFile } from '../../main/company/pending-visibility.ts'
@@ -13,6 +13,9 @@ export const MEMBER = { enterprise: true, userId: 'ann', role: 'member', org: { 
 export const refused = (status: number, error?: string, more = {}) =>
   Response.json({ error, ...more }, { status })
 
+/** Moves the clock, but no timer. */
+export const passTime = (ms: number) => void vi.setSystemTime(Date.now() + ms)
+
 type Answer = (request: string, init: RequestInit) => unknown
 
 /** A backend that gives `answer`'s value, and a member's identity where that says nothing. */
@@ -21,7 +24,6 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
   const backend = {
     folder,
     answer,
-    now: 0,
     sent: [] as string[],
     pushed: [] as unknown[],
     opened: [] as string[],
@@ -45,6 +47,7 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
   }
   const files: PendingVisibilityFile[] = []
   onTestFinished(async () => {
+    vi.useRealTimers()
     for (const file of files) await file.idle()
     rmSync(folder, { recursive: true, force: true })
   })
@@ -71,7 +74,6 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
       chooseCsvPath: async name => join(folder, name),
       openOutside: address => backend.opened.push(address),
       push: (_, ...[payload]) => backend.pushed.push(payload),
-      now: () => backend.now,
       ...overrides,
     }
     const client = createCompanyClient(deps, { userId, email: null, signal: account.signal })
