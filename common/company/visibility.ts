@@ -31,8 +31,6 @@ export interface MeetingVisibility {
   suggestedCategory: string | null
   suggestionState: 'pending' | 'confirmed' | 'dismissed' | null
   participantUserIds?: string[]
-  /** The backend hasn't confirmed this level yet. */
-  isWaiting?: boolean
 }
 
 const MAX_PARTICIPANTS = 200

@@ -101,7 +101,6 @@ export function meetingAccessOperations(
           teamId: null,
           participantUserIds: waiting.participants,
           isDefault: false,
-          isWaiting: true,
         }),
       })
     },
