@@ -11,10 +11,11 @@ import {
 import { Button } from '../../kit/Button.tsx'
 import { Card } from '../../kit/Card.tsx'
 import { Tag } from '../../kit/Chip.tsx'
+import layout from '../../kit/layout.module.css'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { ErrorLine, Facts, ListRow, LoadState, Note, Section } from '../controls/Blocks.tsx'
 import { Check, LabelledField, optionsOf, Select, toggled } from '../controls/Fields.tsx'
-import layout from '../controls/layout.module.css'
+import frame from '../controls/frame.module.css'
 import { useCompanyAction, useCompanyQuery, useTeams } from '../controls/requests.ts'
 import { dotted } from '../controls/texts.ts'
 import { AdminTable } from './AdminTable.tsx'
@@ -93,7 +94,7 @@ function AccessDefaultsCard({
     <Card>
       <Section title={t('company.manage.access.defaults')}>
         <Note>{t('company.manage.access.defaultsSub')}</Note>
-        <div className={layout.fields}>
+        <div className={frame.fields}>
           {companyRoles.map(role => (
             <LabelledField key={role} label={t(`company.roles.${role}`)}>
               <Select<AccessLevel | ''>

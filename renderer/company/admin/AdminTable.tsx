@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { Note } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
+import styles from './admin.module.css'
 
 interface AdminTableProps<Row> {
   label: string
@@ -23,7 +23,7 @@ export function AdminTable<Row>({ label, rows, rowKey, empty, children }: AdminT
       itemKey={rowKey}
       height={() => 56}
       overscan={20}
-      rowClassName={layout.ruled}
+      rowClassName={styles.ruled}
     >
       {children}
     </VirtualList>

@@ -4,10 +4,10 @@ import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { Form } from '../../kit/Form.tsx'
 import { inputClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import type { CompanyCall } from '../company-api.ts'
 import { ErrorLine, Facts, ListRow, LoadState, Note } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
 import { useCompanyAction, useTeams } from '../controls/requests.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { AdminTable } from './AdminTable.tsx'
@@ -146,7 +146,7 @@ interface NameFormProps {
 
 function NameForm({ value, label, submitLabel, disabled, onChange, onSubmit }: NameFormProps) {
   return (
-    <Form className={layout.row} onSubmit={onSubmit}>
+    <Form className={layout.fields} onSubmit={onSubmit}>
       <input
         className={inputClass}
         placeholder={label}

@@ -8,7 +8,7 @@ import { TourReplayButton } from '../../tours/TourReplayButton.tsx'
 import { askCompany } from '../company-api.ts'
 import { useCompanyMember } from '../company-store.ts'
 import { Note, PageHeader } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
+import frame from '../controls/frame.module.css'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { AdminAccessTab } from './AdminAccessTab.tsx'
 import { AdminAuditTab } from './AdminAuditTab.tsx'
@@ -28,7 +28,7 @@ export function CompanyAdminHome() {
   const me = useCompanyMember()
   if (me?.can.oversee) return <Console me={me} />
   return (
-    <div className={layout.page}>
+    <div className={frame.page}>
       <Note>{t('company.errors.forbidden')}</Note>
     </div>
   )
@@ -52,7 +52,7 @@ function Console({ me }: { me: MemberMe }) {
     .filter(value => value !== 'settings' || me.can.admin)
     .map(value => ({ value, label: t(`company.manage.tabs.${value}`), elementName: `admin-tab-${value}` }))
   return (
-    <div className={layout.page}>
+    <div className={frame.page}>
       <PageHeader title={t('company.admin.title')} subtitle={subtitle}>
         <TourReplayButton />
         <Button
@@ -72,7 +72,7 @@ function Console({ me }: { me: MemberMe }) {
         tabs={tabs}
         value={tab}
         onChange={setTab}
-        panelClassName={layout.tabPanel}
+        panelClassName={frame.tabPanel}
       >
         {!me.can.admin && tab !== 'overview' && tab !== 'audit' && (
           <Note>{t('company.manage.readOnly')}</Note>

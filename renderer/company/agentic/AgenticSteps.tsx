@@ -1,10 +1,10 @@
 import { Check, CircleAlert } from 'lucide-react'
 import { Card } from '../../kit/Card.tsx'
+import layout from '../../kit/layout.module.css'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import type { AgenticCall, AgenticStep, AgenticTurn } from '../chat-turns.ts'
 import { Facts, Progress } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
 import { dotted, textIfKnown } from '../controls/texts.ts'
 import { summarizeFields } from './summarize-fields.ts'
 
@@ -34,7 +34,7 @@ function AgenticStepRow({ step, pending }: { step: AgenticStep; pending?: boolea
       {step.calls.map((call, index) => (
         <p key={index} className={layout.wrap}>
           {call.error ? (
-            <CircleAlert size={14} aria-hidden className={layout.warn} />
+            <CircleAlert size={14} aria-hidden className={layout.warning} />
           ) : call.done ? (
             <Check size={14} aria-hidden />
           ) : (

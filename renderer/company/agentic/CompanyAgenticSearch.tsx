@@ -1,10 +1,11 @@
 import { Button } from '../../kit/Button.tsx'
+import layout from '../../kit/layout.module.css'
 import { useMemoryStore } from '../../memory/memory-store.ts'
 import { CitationSources, CitedAnswer, SearchedCount } from '../chat/CitedAnswer.tsx'
 import { Conversation, Question, TypingIndicator, Welcome } from '../chat/Conversation.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import { ErrorLine, PageHeader } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
+import frame from '../controls/frame.module.css'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { AgenticSteps } from './AgenticSteps.tsx'
 
@@ -22,7 +23,7 @@ export function CompanyAgenticSearch() {
     />
   )
   return (
-    <div className={layout.fullPage}>
+    <div className={frame.fullPage}>
       <PageHeader title={t('company.agentic.title')} subtitle={t('company.agentic.scope', { org })}>
         <Button variant="ghost" size="sm" onClick={() => useMemoryStore.getState().openDrawer()}>
           {t('company.agentic.personal')}

@@ -7,11 +7,11 @@ import {
 } from '../../../common/company/citations.ts'
 import type { UiLanguage } from '../../../common/text-lookup.ts'
 import { Chip } from '../../kit/Chip.tsx'
+import layout from '../../kit/layout.module.css'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { formatShortDate } from '../../texts/short-date.ts'
 import type { Answer } from '../chat-turns.ts'
 import { useCompanyStore } from '../company-store.ts'
-import layout from '../controls/layout.module.css'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import styles from './chat.module.css'
 

@@ -2,9 +2,9 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { inputClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import layout from '../controls/layout.module.css'
 import styles from './chat.module.css'
 
 interface ConversationProps<Turn> {
@@ -45,7 +45,7 @@ export function Conversation<Turn>(props: ConversationProps<Turn>) {
           </div>
         ))}
       </div>
-      <div className={layout.row}>
+      <div className={layout.fields}>
         <input
           // biome-ignore lint/a11y/noAutofocus: asking is all that the company's chat tab is for
           autoFocus={takesFocus}

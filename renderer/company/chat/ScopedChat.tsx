@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { CompanyChatPush } from '../../../common/company/chat-events.ts'
 import type { CompanySubjectRef } from '../../../common/company/ids.ts'
 import { Card } from '../../kit/Card.tsx'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import {
   askAgain,
@@ -14,7 +15,6 @@ import {
 } from '../chat-turns.ts'
 import { companyApi, newCompanyRequestId } from '../company-api.ts'
 import { Note } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
 import { ChatTurn } from './ChatTurn.tsx'
 import { Conversation } from './Conversation.tsx'
 import styles from './chat.module.css'

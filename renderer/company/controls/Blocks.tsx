@@ -1,26 +1,32 @@
+import { ArrowLeft } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../../kit/Button.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import layout from './layout.module.css'
+import styles from './Blocks.module.css'
 import type { CompanyQuery } from './requests.ts'
 import { companyErrorText } from './texts.ts'
 
-export function PageHeader({
-  title,
-  subtitle,
-  children,
-}: {
-  title: string
+interface PageHeaderProps {
+  title?: ReactNode
   subtitle?: ReactNode
+  /** For a page that was opened from another. */
+  onBack?: () => void
+  /** At the right end. */
   children?: ReactNode
-}) {
+}
+
+export function PageHeader({ title, subtitle, onBack, children }: PageHeaderProps) {
+  const t = useTranslate()
   return (
     <header className={layout.row}>
-      <div className={layout.grow}>
-        <h1 className={layout.title}>{title}</h1>
-        {subtitle && <p className={layout.soft}>{subtitle}</p>}
+      {onBack && <IconButton data-back icon={ArrowLeft} label={t('company.viewer.back')} onClick={onBack} />}
+      <div className={`${layout.lines} ${layout.grow}`}>
+        {title && <h1 className={`${layout.title} ${layout.wrap}`}>{title}</h1>}
+        {subtitle && <div className={`${layout.wrap} ${layout.soft}`}>{subtitle}</div>}
       </div>
       <div className={layout.buttons}>{children}</div>
     </header>
@@ -38,7 +44,7 @@ export function Section({
 }) {
   return (
     <section className={layout.stack} style={{ gap: 8 }} aria-label={title}>
-      <div className={layout.row}>
+      <div className={layout.wrap}>
         <h2 className={`${layout.heading} ${layout.grow}`}>{title}</h2>
         {aside}
       </div>
@@ -108,11 +114,11 @@ export function ListRow({ lead, title, aside, onOpen, children }: ListRowProps) 
     </>
   )
   return onOpen ? (
-    <button type="button" className={layout.listRow} onClick={onOpen}>
+    <button type="button" className={styles.listRow} onClick={onOpen}>
       {content}
     </button>
   ) : (
-    <div className={layout.listRow}>{content}</div>
+    <div className={styles.listRow}>{content}</div>
   )
 }
 

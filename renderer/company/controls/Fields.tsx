@@ -1,8 +1,9 @@
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import { classNames } from '../../kit/class-names.ts'
 import { selectClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { VirtualList } from '../../kit/VirtualList.tsx'
-import layout from './layout.module.css'
+import styles from './Fields.module.css'
 
 export type Option<Value extends string = string> = readonly [value: Value, label: string]
 
@@ -38,7 +39,7 @@ export function Select<Value extends string>({
   return (
     <select
       aria-label={label}
-      className={classNames(selectClass, layout.select)}
+      className={classNames(selectClass, styles.select)}
       value={value}
       disabled={disabled}
       onFocus={() => setWasFocused(true)}
@@ -56,7 +57,7 @@ export function Select<Value extends string>({
 
 export function Check({ children, type = 'checkbox', ...input }: ComponentProps<'input'>) {
   return (
-    <label className={layout.check}>
+    <label className={styles.check}>
       <input type={type} {...input} />
       <span>{children}</span>
     </label>
@@ -73,7 +74,7 @@ interface ChecklistProps {
 /** For choosing among the people of a company, who may be thousands. */
 export function Checklist({ options, checked, isDisabled, onToggle }: ChecklistProps) {
   return (
-    <div className={layout.checklist}>
+    <div className={styles.checklist}>
       <VirtualList items={options} itemKey={([value]) => value} height={24}>
         {([value, label]) => (
           <Check

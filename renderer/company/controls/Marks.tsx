@@ -1,11 +1,13 @@
+import type { ComponentProps } from 'react'
 import type { AccountStatus, ContactRole, Strength } from '../../../common/company/directory.ts'
 import { secondaryName } from '../../../common/company/directory-search.ts'
 import type { SubjectKind } from '../../../common/company/ids.ts'
 import { initialsOf } from '../../../common/initials.ts'
 import { Tag } from '../../kit/Chip.tsx'
+import { classNames } from '../../kit/class-names.ts'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { useCompanyStore } from '../company-store.ts'
-import layout from './layout.module.css'
 import styles from './Marks.module.css'
 import { useCompanyTexts } from './texts.ts'
 
@@ -21,8 +23,7 @@ export function InitialsAvatar({
   return (
     <span
       aria-hidden
-      className={styles.avatar}
-      data-accent={accent}
+      className={classNames(layout.avatar, accent && styles.accent)}
       style={{ width: size, height: size, fontSize: Math.round(size * 0.38) }}
     >
       {initialsOf(name)}
@@ -77,6 +78,10 @@ export function AccountStatusChip({ status }: { status: AccountStatus | null }) 
   return status && <Tag tone={statusTones[status]}>{t(`company.dir.status.${status}`)}</Tag>
 }
 
+export function LinkButton(props: ComponentProps<'button'>) {
+  return <button type="button" className={styles.link} {...props} />
+}
+
 /** Plain text for a subject that the directory doesn't hold. */
 export function SubjectLink({
   kind,
@@ -87,15 +92,7 @@ export function SubjectLink({
 }) {
   const name = useCompanyTexts().pick(to.nameJa, to.nameEn)
   if (!to.id) return name
-  return (
-    <button
-      type="button"
-      className={layout.link}
-      onClick={() => useCompanyStore.getState().openSubject(kind, to.id)}
-    >
-      {name}
-    </button>
-  )
+  return <LinkButton onClick={() => useCompanyStore.getState().openSubject(kind, to.id)}>{name}</LinkButton>
 }
 
 export function WeeklyBars<Week extends { meetings: number }>({

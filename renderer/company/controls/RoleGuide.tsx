@@ -1,6 +1,6 @@
 import { type CompanyRole, companyRoles } from '../../../common/company/roles.ts'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
-import layout from './layout.module.css'
 import styles from './RoleGuide.module.css'
 
 export function RoleGuide({ highlight, open }: { highlight?: CompanyRole | null; open?: boolean }) {

@@ -3,12 +3,12 @@ import type { CompanyAccountDetail } from '../../../common/company/directory.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Card } from '../../kit/Card.tsx'
 import { Tag } from '../../kit/Chip.tsx'
+import layout from '../../kit/layout.module.css'
 import { localeOf } from '../../texts/date-format.ts'
 import { ScopedChat } from '../chat/ScopedChat.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import { Facts, Note, Section } from '../controls/Blocks.tsx'
 import { LabelledField } from '../controls/Fields.tsx'
-import layout from '../controls/layout.module.css'
 import { AccountStatusChip, BothNames } from '../controls/Marks.tsx'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
@@ -104,7 +104,7 @@ function DealCard({ deal }: { deal: NonNullable<CompanyAccountDetail['deal']> })
           {deal.summary && <p>{deal.summary}</p>}
           {deal.next_step && <Note>{t('company.admin.next', { text: deal.next_step })}</Note>}
           {deal.risks.length > 0 && (
-            <ul className={`${layout.lines} ${layout.warn}`}>
+            <ul className={`${layout.lines} ${layout.warning}`}>
               {deal.risks.map((risk, index) => (
                 <li key={index}>{risk}</li>
               ))}

@@ -12,7 +12,7 @@ import { Tabs } from '../../kit/Tabs.tsx'
 import { contactsTabs, useCompanyStore } from '../company-store.ts'
 import { Facts, ListRow } from '../controls/Blocks.tsx'
 import { optionsOf, Select } from '../controls/Fields.tsx'
-import layout from '../controls/layout.module.css'
+import frame from '../controls/frame.module.css'
 import { AccountStatusChip, BothNames, InitialsAvatar, RoleChips, StrengthBars } from '../controls/Marks.tsx'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
@@ -33,14 +33,14 @@ export function CompanyContactsHub({ personal }: { personal: ReactNode }) {
       tabs={tabs}
       value={tab}
       onChange={useCompanyStore.getState().setContactsTab}
-      className={layout.hub}
-      listClassName={layout.hubTabs}
-      panelClassName={layout.hubPanel}
+      className={frame.hub}
+      listClassName={frame.hubTabs}
+      panelClassName={frame.hubPanel}
     >
       {tab === 'mine' ? (
         personal
       ) : (
-        <div className={layout.page}>
+        <div className={frame.page}>
           {tab === 'contacts' ? <CompanyContactsList /> : <CompanyAccountsList />}
         </div>
       )}

@@ -3,13 +3,14 @@ import type { DirectoryPeople } from '../../../common/company/directory.ts'
 import { matchesEmployee, pickLocalizedName } from '../../../common/company/directory-search.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Tag } from '../../kit/Chip.tsx'
+import layout from '../../kit/layout.module.css'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { InvitePanel } from '../admin/members/InvitePanel.tsx'
 import { employeesTabs, useCompanyMember, useCompanyStore } from '../company-store.ts'
 import { ErrorLine, Facts, ListRow, Note, PageHeader } from '../controls/Blocks.tsx'
 import { Select } from '../controls/Fields.tsx'
-import layout from '../controls/layout.module.css'
+import frame from '../controls/frame.module.css'
 import { BothNames, InitialsAvatar } from '../controls/Marks.tsx'
 import { type CompanyQuery, useCompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
@@ -25,7 +26,7 @@ export function CompanyEmployees() {
   const [inviting, setInviting] = useState(false)
   const inviteTitle = t('company.manage.members.inviteTitle')
   return (
-    <div className={layout.page}>
+    <div className={frame.page}>
       <PageHeader title={t('company.employees.title')} subtitle={t('company.employees.subtitle', { org })}>
         {me?.can.admin && (
           <Button variant="secondary" onClick={() => setInviting(true)}>
@@ -38,7 +39,7 @@ export function CompanyEmployees() {
         tabs={employeesTabs.map(value => ({ value, label: t(`company.employees.tabs.${value}`) }))}
         value={tab}
         onChange={useCompanyStore.getState().setEmployeesTab}
-        panelClassName={layout.tabPanel}
+        panelClassName={frame.tabPanel}
       >
         {tab === 'directory' ? (
           <PeopleList query={people} myId={me?.userId} />

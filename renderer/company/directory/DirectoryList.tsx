@@ -1,10 +1,10 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { sortDirectory } from '../../../common/company/directory-search.ts'
+import layout from '../../kit/layout.module.css'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { ErrorLine, Facts } from '../controls/Blocks.tsx'
 import type { Option } from '../controls/Fields.tsx'
-import layout from '../controls/layout.module.css'
 import { useCompanyTexts } from '../controls/texts.ts'
 import styles from './directory.module.css'
 
@@ -37,7 +37,7 @@ export function DirectoryList<
           label={t(`company.${kind}.search`)}
           value={query}
           onChange={setQuery}
-          className={layout.search}
+          className={styles.search}
         />
         {filters}
       </div>

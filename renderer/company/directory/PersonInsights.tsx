@@ -4,10 +4,11 @@ import type { CompanyPersonDetail } from '../../../common/company/directory.ts'
 import { Card } from '../../kit/Card.tsx'
 import { Tag } from '../../kit/Chip.tsx'
 import { CitationButton } from '../../kit/CitationButton.tsx'
+import layout from '../../kit/layout.module.css'
 import { formatShortDate } from '../../texts/short-date.ts'
 import { momentLabel, openMoment } from '../chat/CitedAnswer.tsx'
 import { Facts, Note, Progress } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
+import { LinkButton } from '../controls/Marks.tsx'
 import type { CompanyQuery } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 
@@ -56,13 +57,13 @@ export function PersonInsights({ query: { data, error } }: { query: CompanyQuery
                 ) : (
                   t('company.person.due', { date: item.due })
                 ))}
-              <button type="button" className={layout.link} onClick={() => openMoment(item)}>
+              <LinkButton onClick={() => openMoment(item)}>
                 {dotted(
                   item.meetingTitle || t('company.meetings.untitled'),
                   formatShortDate(item.meetingDate, lang),
                   item.line !== null && formatClock(item.start),
                 )}
-              </button>
+              </LinkButton>
             </p>
           </div>
         ))}

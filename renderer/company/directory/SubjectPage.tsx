@@ -4,13 +4,13 @@ import type { ContactBrief } from '../../../common/company/directory.ts'
 import type { SubjectKind } from '../../../common/company/ids.ts'
 import type { CompanyMeetingSummary } from '../../../common/company/meetings.ts'
 import { Card } from '../../kit/Card.tsx'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { MeetingTitle } from '../access/MeetingTitle.tsx'
 import { useCompanyStore } from '../company-store.ts'
-import { BackHeader } from '../controls/BackHeader.tsx'
-import { ErrorLine, Facts, ListRow, Note, Progress } from '../controls/Blocks.tsx'
+import { ErrorLine, Facts, ListRow, Note, PageHeader, Progress } from '../controls/Blocks.tsx'
 import { formatDate, formatMinutesShort } from '../controls/formatters.ts'
-import layout from '../controls/layout.module.css'
+import frame from '../controls/frame.module.css'
 import { InitialsAvatar, RoleChips, SubjectLink } from '../controls/Marks.tsx'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 
@@ -27,13 +27,11 @@ export function SubjectPage({
   children,
 }: Record<'title' | 'chips' | 'side' | 'children', ReactNode>) {
   return (
-    <div className={layout.page}>
-      <BackHeader title={title} onBack={useCompanyStore.getState().backFromSubject}>
-        {chips}
-      </BackHeader>
-      <div className={layout.withSide}>
-        <div className={layout.sections}>{children}</div>
-        <div className={layout.sections}>{side}</div>
+    <div className={frame.page}>
+      <PageHeader title={title} subtitle={chips} onBack={useCompanyStore.getState().backFromSubject} />
+      <div className={frame.withSide}>
+        <div className={frame.sections}>{children}</div>
+        <div className={frame.sections}>{side}</div>
       </div>
     </div>
   )
@@ -42,8 +40,8 @@ export function SubjectPage({
 export function SubjectLoadState({ title, error }: { title: string; error: string | undefined }) {
   const t = useTranslate()
   return (
-    <div className={layout.page}>
-      <BackHeader title={title} onBack={useCompanyStore.getState().backFromSubject} />
+    <div className={frame.page}>
+      <PageHeader title={title} onBack={useCompanyStore.getState().backFromSubject} />
       {error ? <ErrorLine code={error} /> : <Progress>{t('common.loading')}</Progress>}
     </div>
   )
@@ -52,7 +50,7 @@ export function SubjectLoadState({ title, error }: { title: string; error: strin
 export function ProfileCard({ about, children }: { about: string; children: ReactNode }) {
   return (
     <Card className={layout.stack}>
-      <div className={layout.fields}>{children}</div>
+      <div className={frame.fields}>{children}</div>
       {about && <Note>{about}</Note>}
     </Card>
   )
@@ -60,7 +58,7 @@ export function ProfileCard({ about, children }: { about: string; children: Reac
 
 export function HiddenNote({ children }: { children: string }) {
   return (
-    <span className={`${layout.row} ${layout.small}`} style={{ gap: 6 }}>
+    <span className={`${layout.row} ${layout.small}`}>
       <EyeOff size={13} aria-hidden style={{ flex: 'none' }} />
       {children}
     </span>

@@ -1,14 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
 import { formatClock } from '../../../common/clock.ts'
 import type { CompanyMeeting } from '../../../common/company/meetings.ts'
+import layout from '../../kit/layout.module.css'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { useCompanyMember, useCompanyStore } from '../company-store.ts'
-import { BackHeader } from '../controls/BackHeader.tsx'
-import { Note, Progress } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
+import { Note, PageHeader, Progress } from '../controls/Blocks.tsx'
+import frame from '../controls/frame.module.css'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { MeetingChatSidePanel } from './MeetingChatSidePanel.tsx'
 import { MeetingFacts } from './MeetingFacts.tsx'
@@ -34,8 +34,8 @@ export function CompanyMeetingViewer() {
   if (data && !error)
     return <OpenMeeting key={meetingId} meeting={data} meetingId={meetingId} arrival={arrival} />
   return (
-    <div className={layout.page}>
-      <BackHeader onBack={useCompanyStore.getState().closeMeeting} />
+    <div className={frame.page}>
+      <PageHeader onBack={useCompanyStore.getState().closeMeeting} />
       {error ? (
         <Refusal meetingId={meetingId} error={error} detail={detail} onRetry={reload} />
       ) : (
@@ -86,20 +86,22 @@ function OpenMeeting({
 
   const title = meeting.title || t('company.meetings.untitled')
   return (
-    <div className={layout.fullPage}>
-      <BackHeader title={title} onBack={useCompanyStore.getState().closeMeeting}>
-        <MeetingFacts meeting={meeting} isMine={isMine} />
-      </BackHeader>
+    <div className={frame.fullPage}>
+      <PageHeader
+        title={title}
+        subtitle={<MeetingFacts meeting={meeting} isMine={isMine} />}
+        onBack={useCompanyStore.getState().closeMeeting}
+      />
       <div className={styles.split}>
         <Tabs
           label={title}
           tabs={viewerTabs.map(value => ({ value, label: t(`company.review.${value}`) }))}
           value={tab}
           onChange={setTab}
-          className={layout.fill}
-          panelClassName={layout.tabPanel}
+          className={frame.fill}
+          panelClassName={frame.tabPanel}
         >
-          <div key={tab} ref={content} className={layout.scroll}>
+          <div key={tab} ref={content} className={frame.scroll}>
             {tab === 'summary' && (
               <div className={styles.passage} data-flash={flash?.target === 'summary'}>
                 {meeting.summary ? (

@@ -4,13 +4,13 @@ import type { CompanyResult } from '../../../common/company/errors.ts'
 import type { CompanyMeetingLine } from '../../../common/company/meetings.ts'
 import { MarkdownText } from '../../answers/MarkdownText.tsx'
 import { Card } from '../../kit/Card.tsx'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { Conversation, FailedAnswer, Question, TypingIndicator } from '../chat/Conversation.tsx'
 import chatStyles from '../chat/chat.module.css'
 import { askAgain, type CompanyChatTurn, changeLast, historyOf, withQuestion } from '../chat-turns.ts'
 import { askCompany, companyApi, newCompanyRequestId } from '../company-api.ts'
 import { Note } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
 
 const MAX_TOOLTIP_TEXT = 140
 

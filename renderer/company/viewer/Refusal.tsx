@@ -1,12 +1,12 @@
 import { CircleAlert, FileX, Lock, ShieldCheck } from 'lucide-react'
 import type { CompanyErrorDetail } from '../../../common/company/errors.ts'
 import { Button } from '../../kit/Button.tsx'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { CompanyCategoryChip, useCategoryLabel } from '../access/Badges.tsx'
 import { askCompany } from '../company-api.ts'
 import { useCompanyStore } from '../company-store.ts'
 import { Note } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
 import { companyErrorText } from '../controls/texts.ts'
 import styles from './viewer.module.css'
 

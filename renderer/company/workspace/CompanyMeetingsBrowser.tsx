@@ -5,6 +5,7 @@ import { type CompanyMeetingSummary, MAX_LISTED_MEETINGS } from '../../../common
 import { visibilityLevels } from '../../../common/company/visibility.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Tag } from '../../kit/Chip.tsx'
+import layout from '../../kit/layout.module.css'
 import { useTyped } from '../../kit/passing.ts'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
@@ -14,7 +15,6 @@ import { useCompanyMember, useCompanyStore } from '../company-store.ts'
 import { ErrorLine, Facts, ListRow, Note } from '../controls/Blocks.tsx'
 import { type Option, optionsOf, Select } from '../controls/Fields.tsx'
 import { formatDate, formatMinutesShort } from '../controls/formatters.ts'
-import layout from '../controls/layout.module.css'
 import { useCompanyQuery, useDealAccounts, useTeams } from '../controls/requests.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 
@@ -60,12 +60,7 @@ export function CompanyMeetingsBrowser() {
   }
   return (
     <div className={layout.stack} style={{ gap: 8 }}>
-      <SearchField
-        label={t('company.meetings.search')}
-        value={typed}
-        onChange={setTyped}
-        className={layout.search}
-      />
+      <SearchField label={t('company.meetings.search')} value={typed} onChange={setTyped} />
       <div className={layout.wrap}>
         <Select
           label={t('company.meetings.person')}
@@ -175,7 +170,9 @@ function MeetingRow({
           tookPart && t('company.meetings.tookPart'),
         )}
       </Facts>
-      {meeting.summaryPreview && <span className={layout.twoLines}>{meeting.summaryPreview}</span>}
+      {meeting.summaryPreview && (
+        <span className={`${layout.twoLines} ${layout.soft}`}>{meeting.summaryPreview}</span>
+      )}
     </ListRow>
   )
 }

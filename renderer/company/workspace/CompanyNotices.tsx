@@ -2,11 +2,12 @@ import { useEffect } from 'react'
 import type { MemberMe } from '../../../common/company/identity.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Card } from '../../kit/Card.tsx'
+import layout from '../../kit/layout.module.css'
 import { formatDateTime } from '../../texts/short-date.ts'
 import { askCompany } from '../company-api.ts'
 import { useCompanyStore } from '../company-store.ts'
 import { ErrorLine, Facts, Note, Progress, Section } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
+import marks from '../controls/Marks.module.css'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { noticeKind, noticeText } from './notice-text.ts'
 
@@ -43,8 +44,8 @@ export function CompanyNotices({ me }: { me: MemberMe }) {
         const leadsToEmergency =
           (me.emergencyHolder || me.can.admin) && ['approval_needed', 'approved'].includes(noticeKind(notice))
         return (
-          <Card key={notice.id} active={!notice.read_at} className={layout.row}>
-            {!notice.read_at && <span className={layout.unreadDot} />}
+          <Card key={notice.id} active={!notice.read_at} className={layout.fields}>
+            {!notice.read_at && <span className={marks.unread} />}
             <div className={`${layout.lines} ${layout.grow}`}>
               <p className={layout.strong}>{title}</p>
               {lines.map(line => (

@@ -7,7 +7,7 @@ import { TourReplayButton } from '../../tours/TourReplayButton.tsx'
 import { CompanyChatPane } from '../chat/CompanyChatPane.tsx'
 import { companyTabs, useCompanyStore } from '../company-store.ts'
 import { Note, PageHeader } from '../controls/Blocks.tsx'
-import layout from '../controls/layout.module.css'
+import frame from '../controls/frame.module.css'
 import { useCompanyQuery } from '../controls/requests.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
 import { CompanyMeetingsBrowser } from './CompanyMeetingsBrowser.tsx'
@@ -20,7 +20,7 @@ export function CompanyView() {
   useEffect(() => void useCompanyStore.getState().loadMe(), [])
   if (me?.enterprise) return <Workspace me={me} />
   return (
-    <div className={layout.page}>
+    <div className={frame.page}>
       <Note>{t(me ? 'company.errors.not_enterprise' : 'common.loading')}</Note>
     </div>
   )
@@ -46,7 +46,7 @@ function Workspace({ me }: { me: MemberMe }) {
     ),
   }))
   return (
-    <div className={tab === 'chat' ? layout.fullPage : layout.page}>
+    <div className={tab === 'chat' ? frame.fullPage : frame.page}>
       <PageHeader title={org}>
         <TourReplayButton />
         {tab === 'chat' && turns.length > 0 && (
@@ -60,8 +60,8 @@ function Workspace({ me }: { me: MemberMe }) {
         tabs={tabs}
         value={tab}
         onChange={setTab}
-        className={layout.fill}
-        panelClassName={layout.tabPanel}
+        className={frame.fill}
+        panelClassName={frame.tabPanel}
       >
         {tab === 'chat' && <CompanyChatPane readable={access.data?.readableMeetings} />}
         {tab === 'meetings' && <CompanyMeetingsBrowser />}

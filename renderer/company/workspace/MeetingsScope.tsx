@@ -3,7 +3,7 @@ import { SegmentedControl } from '../../kit/SegmentedControl.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { meetingsScopes, useCompanyMember, useCompanyStore } from '../company-store.ts'
 import { optionsOf } from '../controls/Fields.tsx'
-import layout from '../controls/layout.module.css'
+import frame from '../controls/frame.module.css'
 
 const Browser = lazy(async () => ({
   default: (await import('./CompanyMeetingsBrowser.tsx')).CompanyMeetingsBrowser,
@@ -25,7 +25,7 @@ export function MeetingsScope({ children }: { children: ReactNode }) {
   return (
     <>
       {isMember && (
-        <div className={layout.scopeSwitch} data-testid="meetings-scope">
+        <div className={frame.scopeSwitch} data-testid="meetings-scope">
           <SegmentedControl
             label={t('company.scope.label')}
             options={optionsOf(meetingsScopes, each => t(`company.scope.${each}`))}

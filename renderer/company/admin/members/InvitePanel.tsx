@@ -8,12 +8,12 @@ import { Tag } from '../../../kit/Chip.tsx'
 import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
 import { Form } from '../../../kit/Form.tsx'
 import { inputClass } from '../../../kit/fields.ts'
+import layout from '../../../kit/layout.module.css'
 import { Message } from '../../../kit/Message.tsx'
 import { formatShortDate } from '../../../texts/short-date.ts'
 import { useCompanyMember } from '../../company-store.ts'
 import { ErrorLine, Facts, ListRow, LoadState, Note } from '../../controls/Blocks.tsx'
 import { optionsOf, Select } from '../../controls/Fields.tsx'
-import layout from '../../controls/layout.module.css'
 import { RoleGuideLine } from '../../controls/RoleGuide.tsx'
 import { useCompanyAction, useCompanyQuery, useMembers } from '../../controls/requests.ts'
 import { useCompanyTexts } from '../../controls/texts.ts'
@@ -71,7 +71,7 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
     else if (result.ok) setError('network')
   }
   const copyable = (url: string) => (
-    <div className={layout.row}>
+    <div className={layout.wrap}>
       <span className={styles.url}>{url}</span>
       <Button
         variant="secondary"

@@ -4,10 +4,10 @@ import type { CompanyTeam } from '../../../../common/company/directory.ts'
 import { type CompanyRole, memberDisplayName } from '../../../../common/company/roles.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ConfirmButtons } from '../../../kit/ConfirmDialog.tsx'
+import layout from '../../../kit/layout.module.css'
 import { ModalDialog } from '../../../kit/ModalDialog.tsx'
 import { ErrorLine, Facts, Note } from '../../controls/Blocks.tsx'
 import { Check, optionsOf, Select, toggled } from '../../controls/Fields.tsx'
-import layout from '../../controls/layout.module.css'
 import { RoleGuideLine } from '../../controls/RoleGuide.tsx'
 import { useCompanyAction } from '../../controls/requests.ts'
 import { useCompanyTexts } from '../../controls/texts.ts'
@@ -72,7 +72,7 @@ export function MemberEditDialog({ member, teams, roles, onClose, onSaved }: Mem
         <p className={layout.strong}>{t('company.manage.members.teams')}</p>
         {teams.length === 0 && <Note>{t('company.manage.teams.empty')}</Note>}
         {teams.map(({ id, name }) => (
-          <div key={id} className={layout.row}>
+          <div key={id} className={layout.wrap}>
             <div className={layout.grow}>
               <Check checked={teamIds.includes(id)} onChange={() => toggleTeam(id)}>
                 {name}

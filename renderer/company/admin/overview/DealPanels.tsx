@@ -6,10 +6,10 @@ import {
   withAltName,
 } from '../../../../common/company/deals.ts'
 import { Tag } from '../../../kit/Chip.tsx'
+import layout from '../../../kit/layout.module.css'
 import { formatShortDate } from '../../../texts/short-date.ts'
 import { useCompanyStore } from '../../company-store.ts'
 import { Facts, ListRow, Note, Section } from '../../controls/Blocks.tsx'
-import layout from '../../controls/layout.module.css'
 import { AccountStatusChip } from '../../controls/Marks.tsx'
 import { dotted, textIfKnown, useCompanyTexts } from '../../controls/texts.ts'
 import styles from '../admin.module.css'

@@ -1,7 +1,7 @@
 import { Tag } from '../../../kit/Chip.tsx'
+import layout from '../../../kit/layout.module.css'
 import { formatDateTime } from '../../../texts/short-date.ts'
 import { Facts, ListRow, Section, Stat } from '../../controls/Blocks.tsx'
-import layout from '../../controls/layout.module.css'
 import { dotted, textIfKnown, useCompanyTexts } from '../../controls/texts.ts'
 import { actionFamilyLabel, overviewActionFamilies } from '../action-families.ts'
 import { FirstRows, SlotView } from './SlotView.tsx'

@@ -1,10 +1,11 @@
 import type { CompanyUsage } from '../../../../common/company/administration.ts'
 import { Card } from '../../../kit/Card.tsx'
+import layout from '../../../kit/layout.module.css'
 import { useMeetingStore } from '../../../store/meeting-store.ts'
 import { formatShortDate } from '../../../texts/short-date.ts'
 import { Facts, ListRow, Section, Stat } from '../../controls/Blocks.tsx'
 import { formatMinutesShort, oneDecimal } from '../../controls/formatters.ts'
-import layout from '../../controls/layout.module.css'
+import frame from '../../controls/frame.module.css'
 import { WeeklyBars } from '../../controls/Marks.tsx'
 import { dotted, useCompanyTexts } from '../../controls/texts.ts'
 import styles from '../admin.module.css'
@@ -15,7 +16,7 @@ import type { OverviewSlots } from './use-overview.ts'
 
 export function OverviewTab({ slots }: { slots: OverviewSlots }) {
   return (
-    <div className={layout.sections}>
+    <div className={frame.sections}>
       <Activity slots={slots} />
       <RecentMeetings slot={slots.recent} />
       <DealPanels slots={slots} />

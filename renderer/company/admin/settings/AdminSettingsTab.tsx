@@ -10,7 +10,7 @@ import { useTranslate } from '../../../texts/language.tsx'
 import { askCompany } from '../../company-api.ts'
 import { ErrorLine, Facts, LoadState } from '../../controls/Blocks.tsx'
 import { Checklist, optionsOf, Select } from '../../controls/Fields.tsx'
-import layout from '../../controls/layout.module.css'
+import { LinkButton } from '../../controls/Marks.tsx'
 import { type CompanyQuery, useMembers } from '../../controls/requests.ts'
 import styles from '../admin.module.css'
 import { EmergencyRequestsList } from './EmergencyRequestsList.tsx'
@@ -44,13 +44,9 @@ export function AdminSettingsTab({ me }: { me: MemberMe }) {
         <OwnershipTransfer members={members.data} ownerId={me.userId} />
       )}
       <EmergencyRequestsList />
-      <button
-        type="button"
-        className={layout.link}
-        onClick={() => void askCompany(company => company.openConsolePage('security'))}
-      >
+      <LinkButton onClick={() => void askCompany(company => company.openConsolePage('security'))}>
         {t('company.manage.settings.moreInBrowser')}
-      </button>
+      </LinkButton>
     </>
   )
 }

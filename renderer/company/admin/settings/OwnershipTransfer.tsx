@@ -3,10 +3,10 @@ import type { CompanyMember } from '../../../../common/company/administration.ts
 import { memberDisplayName } from '../../../../common/company/roles.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
+import layout from '../../../kit/layout.module.css'
 import { Section, SettingsBlock } from '../../../kit/Section.tsx'
 import { ErrorLine } from '../../controls/Blocks.tsx'
 import { Select } from '../../controls/Fields.tsx'
-import layout from '../../controls/layout.module.css'
 import { useCompanyAction } from '../../controls/requests.ts'
 import { useCompanyTexts } from '../../controls/texts.ts'
 

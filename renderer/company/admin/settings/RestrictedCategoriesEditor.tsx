@@ -11,11 +11,11 @@ import {
 } from '../../../../common/company/categories.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { inputClass } from '../../../kit/fields.ts'
+import layout from '../../../kit/layout.module.css'
 import { Section, SettingsBlock } from '../../../kit/Section.tsx'
 import { useTranslate } from '../../../texts/language.tsx'
 import { ErrorLine, Note } from '../../controls/Blocks.tsx'
 import { LabelledField, optionsOf, Select } from '../../controls/Fields.tsx'
-import layout from '../../controls/layout.module.css'
 import { useCompanyAction } from '../../controls/requests.ts'
 
 const newDraft: CategoryDraft = {
