@@ -20,19 +20,15 @@ function search(call: Call, action: string) {
   const words = new Set(tokenize(last.content))
   const citations = meetings
     .flatMap(({ id, title, date, owner, summary, lines }) =>
-      [{ line: null, start: 0, speaker: '', text: summary }, ...lines].map(
-        ({ line, start, speaker, text }) => ({
-          meetingId: id,
-          title,
-          date,
-          ownerName: owner.name,
-          line,
-          start,
-          speaker,
-          text,
-          score: tokenize(text).filter(word => words.has(word)).length || (line === null ? 0.5 : 0),
-        }),
-      ),
+      [{ line: null, start: 0, speaker: '', text: summary }, ...lines].map(passage => ({
+        ...passage,
+        meetingId: id,
+        title,
+        date,
+        ownerName: owner.name,
+        score:
+          tokenize(passage.text).filter(word => words.has(word)).length || (passage.line === null ? 0.5 : 0),
+      })),
     )
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)

@@ -7,13 +7,10 @@ import {
   metWith,
   peopleOf,
 } from './directory.ts'
-import { type Call, type Endpoints, refuse } from './endpoint.ts'
+import { type Call, type Endpoints, entryOf } from './endpoint.ts'
 import { graphNames } from './meeting-endpoints.ts'
 import { type Meeting, readable, weeklyActivity } from './meetings.ts'
 import { sampleAccounts, sampleContacts, samplePeople } from './sample-directory.ts'
-
-const byId = <Entry extends { id: string }>(entries: Entry[], { id }: Call) =>
-  entries.find(entry => entry.id === id) ?? refuse(404, 'not_found')
 
 const contactsAt = (call: Call, accountId: string) =>
   sampleContacts
@@ -65,7 +62,7 @@ function insights(meetings: Meeting[], personId: string) {
 
 function personDetail(call: Call) {
   const people = peopleOf(call)
-  const person = byId(people, call)
+  const person = entryOf(people, call)
   const all = meetingsWith(call, person.id)
   const collaborators = (type: string, candidates: typeof samplePeople | typeof sampleContacts) =>
     metWith<(typeof candidates)[number]>(call, person.id, candidates).map(({ other, together }) => ({
@@ -102,7 +99,7 @@ export const directoryEndpoints: Endpoints = {
     contacts: sampleContacts.map(contact => contactFacts(call, contact)),
   }),
   'GET /contacts/:id': call => {
-    const contact = byId(sampleContacts, call)
+    const contact = entryOf(sampleContacts, call)
     return {
       contact: contactFacts(call, contact),
       ...meetingFacts(call, meetingsWith(call, contact.id)),
@@ -115,7 +112,7 @@ export const directoryEndpoints: Endpoints = {
     accounts: sampleAccounts.map(account => accountFacts(call, account)),
   }),
   'GET /accounts/:id': call => {
-    const { deal, ...account } = accountFacts(call, byId(sampleAccounts, call))
+    const { deal, ...account } = accountFacts(call, entryOf(sampleAccounts, call))
     const { meetings: timeline, ...counts } = meetingFacts(call, meetingsWith(call, account.id))
     return {
       account,

@@ -41,6 +41,10 @@ export function refuse(status: number, error: CompanyErrorCode, detail?: object)
   throw new Refusal(status, error, detail)
 }
 
+/** The entry that the path names. */
+export const entryOf = <Entry extends { id: string }>(entries: Entry[], { id }: Call): Entry =>
+  entries.find(entry => entry.id === id) ?? refuse(404, 'not_found')
+
 export const memberById = (company: Company, userId: unknown): Member =>
   company.members.find(member => member.userId === userId) ?? refuse(400, 'invalid_user')
 

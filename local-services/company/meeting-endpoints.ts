@@ -2,17 +2,14 @@ import { findCategory } from '../../common/company/categories.ts'
 import { isExecutiveRole } from '../../common/company/roles.ts'
 import { participantIds, visibilityRank } from '../../common/company/visibility.ts'
 import { audit, type MeetingAccess } from './company.ts'
-import { type Call, type Endpoints, memberById, refuse, rights, teamById } from './endpoint.ts'
+import { type Call, type Endpoints, entryOf, memberById, refuse, rights, teamById } from './endpoint.ts'
 import { type Meeting, meetingSummary, refusalOf } from './meetings.ts'
 import { chosenVisibility, isHolder } from './member-endpoints.ts'
 import { sampleAccounts, sampleContacts } from './sample-directory.ts'
 
-const meetingOf = ({ meetings, id }: Call) =>
-  meetings.find(meeting => meeting.id === id) ?? refuse(404, 'not_found')
-
 /** The stored access of one of the caller's own meetings, ready to be changed. */
 function ownAccess(call: Call): MeetingAccess {
-  const meeting = meetingOf(call)
+  const meeting = entryOf(call.meetings, call)
   if (meeting.owner !== call.me) refuse(403, 'forbidden')
   call.company.access[meeting.id] = meeting.access
   return meeting.access
@@ -46,7 +43,7 @@ export const meetingEndpoints: Endpoints = {
     }
   },
   'GET /meetings/:id': call => {
-    const meeting = meetingOf(call)
+    const meeting = entryOf(call.meetings, call)
     const refusal = refusalOf(call, meeting)
     if (meeting.owner !== call.me)
       audit(call.company, call.me, refusal ? 'meeting.denied' : 'meeting.open', 'meeting', meeting.id)
@@ -98,7 +95,7 @@ export const meetingEndpoints: Endpoints = {
     return { participantUserIds: access.participants }
   },
   'POST /meetings/:id/category': call => {
-    const meeting = meetingOf(call)
+    const meeting = entryOf(call.meetings, call)
     if (call.body.action === 'dismiss') {
       ownAccess(call).suggestionState = 'dismissed'
       return {}

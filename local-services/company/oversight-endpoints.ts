@@ -7,7 +7,7 @@ import { MAX_EMERGENCY_HOLDERS } from '../../common/company/roles.ts'
 import { visibilityRank } from '../../common/company/visibility.ts'
 import { type AuditEntry, audit, notify } from './company.ts'
 import { accountFacts, meetingsWith, peopleOf } from './directory.ts'
-import { type Call, type Endpoints, memberById, refuse, rights } from './endpoint.ts'
+import { type Call, type Endpoints, entryOf, memberById, refuse, rights } from './endpoint.ts'
 import { ageInDays, weeklyActivity } from './meetings.ts'
 import { sampleAccounts, sampleContacts } from './sample-directory.ts'
 
@@ -127,8 +127,9 @@ function updatePolicy({ company, me }: Call, patch: Record<string, unknown>): Co
   return policy
 }
 
-function decideEmergency({ company, me, meetings, body, id }: Call) {
-  const grant = company.grants.find(each => each.id === id) ?? refuse(404, 'not_found')
+function decideEmergency(call: Call) {
+  const { company, me, meetings, body } = call
+  const grant = entryOf(company.grants, call)
   if (body.action === 'revoke') {
     if (grant.status !== 'active') refuse(409, 'not_active')
     grant.status = 'revoked'

@@ -3,7 +3,7 @@ import { flag, list, oneOf, record, text } from '../../common/company/readers.ts
 import { accessLevels, type CompanyRole, companyRoles, grantableRoles } from '../../common/company/roles.ts'
 import { isRecord } from '../../common/values.ts'
 import { audit, daysAgo, type Member, makeOwner, teamsOf } from './company.ts'
-import { type Call, type Endpoints, memberById, refuse, teamById } from './endpoint.ts'
+import { type Call, type Endpoints, entryOf, memberById, refuse, teamById } from './endpoint.ts'
 import { levelOf } from './meetings.ts'
 
 const INVITE_DAYS = 14
@@ -26,8 +26,6 @@ function teamName({ company, body }: Call): string {
 }
 
 const joinUrl = ({ url }: Call, token: string) => `${url.origin}/enterprise/join/${token}`
-const inviteOf = ({ company, id }: Call) =>
-  company.invites.find(invite => invite.id === id) ?? refuse(404, 'not_found')
 
 function setAccess(call: Call, userIds: unknown[]) {
   const { company, me, body } = call
@@ -43,28 +41,20 @@ function setAccess(call: Call, userIds: unknown[]) {
   return { updated: members.length }
 }
 
+const membersOf = ({ company, usesZeroAccess }: Call) =>
+  company.members.map(member => ({
+    ...member,
+    user_id: member.userId,
+    joined_at: member.joinedAt,
+    teams: teamsOf(company, member),
+    protected: usesZeroAccess(member.userId),
+    level: levelOf(company, member),
+    explicit: member.level !== null,
+  }))
+
 export const staffLists: Endpoints = {
-  'GET /members': ({ company, usesZeroAccess }) => ({
-    members: company.members.map(member => ({
-      user_id: member.userId,
-      name: member.name,
-      email: member.email,
-      role: member.role,
-      teams: teamsOf(company, member),
-      joined_at: member.joinedAt,
-      protected: usesZeroAccess(member.userId),
-    })),
-  }),
-  'GET /access': ({ company, usesZeroAccess }) => ({
-    defaults: company.defaults,
-    members: company.members.map(member => ({
-      ...member,
-      teams: teamsOf(company, member),
-      protected: usesZeroAccess(member.userId),
-      level: levelOf(company, member),
-      explicit: member.level !== null,
-    })),
-  }),
+  'GET /members': call => ({ members: membersOf(call) }),
+  'GET /access': call => ({ defaults: call.company.defaults, members: membersOf(call) }),
 }
 
 /** Members, invites, teams and access levels. */
@@ -129,9 +119,10 @@ export const staffChanges: Endpoints = {
     })),
   }),
   // there is no mail service to send it with
-  'POST /members/invites/:id/resend': call => inviteOf(call) && refuse(503, 'server_not_configured'),
+  'POST /members/invites/:id/resend': call =>
+    entryOf(call.company.invites, call) && refuse(503, 'server_not_configured'),
   'DELETE /members/invites/:id': call => {
-    const revoked = inviteOf(call)
+    const revoked = entryOf(call.company.invites, call)
     audit(call.company, call.me, 'member.invite_revoke', 'invite', call.id)
     call.company.invites = call.company.invites.filter(invite => invite !== revoked)
   },

@@ -1,7 +1,7 @@
 import { failed, succeeded } from '../../common/company/errors.ts'
 import { isCategoryId, isUuid } from '../../common/company/ids.ts'
 import { type CategorySuggestion, readSuggestion } from '../../common/company/meetings.ts'
-import { oneOf, orNull, record, text } from '../../common/company/readers.ts'
+import { oneOf, orNull, type Reader, record, text } from '../../common/company/readers.ts'
 import {
   type MeetingVisibility,
   normalizeVisibility,
@@ -77,7 +77,10 @@ export function meetingAccessOperations(
   pendingChoice: (meetingId: string) => Promise<VisibilityChoice | null>,
 ) {
   const suggested = new Map<string, CategorySuggestion>()
-  const notFound = failed('not_found', 404)
+  const ask = async <T>(meetingId: string, method: 'POST' | 'PUT', body: object, read: Reader<T>) =>
+    isUuid(meetingId)
+      ? api.request(`/meetings/${meetingId}/category`, read, { method, body })
+      : failed('not_found', 404)
 
   return {
     visibility: async meetingId => {
@@ -105,37 +108,25 @@ export function meetingAccessOperations(
       })
     },
     suggestCategory: async meetingId => {
-      if (!isUuid(meetingId)) return notFound
       const cached = suggested.get(meetingId)
       if (cached) return succeeded(cached)
-      const answer = await api.request(`/meetings/${meetingId}/category`, readSuggestion, {
-        method: 'POST',
-        body: { action: 'suggest' },
-      })
+      const answer = await ask(meetingId, 'POST', { action: 'suggest' }, readSuggestion)
       if (answer.ok) suggested.set(meetingId, answer.data)
       return answer
     },
     dismissSuggestion: async meetingId => {
-      if (!isUuid(meetingId)) return notFound
-      const answer = await api.request(`/meetings/${meetingId}/category`, done, {
-        method: 'POST',
-        body: { action: 'dismiss' },
-      })
+      const answer = await ask(meetingId, 'POST', { action: 'dismiss' }, done)
       if (answer.ok) suggested.set(meetingId, { suggestion: null, method: 'dismissed', alreadyTagged: null })
       return answer
     },
     setCategory: async (meetingId, given) => {
-      if (!isUuid(meetingId)) return notFound
       const category = typeof given === 'string' ? given : null
       if (category !== null && !isCategoryId(category)) return failed('invalid_category', 400)
       const saved = record({
         category: orNull(text),
         visibility: level => normalizeVisibility(level) ?? 'participants',
       })
-      const answer = await api.request(`/meetings/${meetingId}/category`, saved, {
-        method: 'PUT',
-        body: { category },
-      })
+      const answer = await ask(meetingId, 'PUT', { category }, saved)
       if (answer.ok) suggested.delete(meetingId)
       return answer
     },

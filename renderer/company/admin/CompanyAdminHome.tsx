@@ -40,13 +40,7 @@ function Console({ me }: { me: MemberMe }) {
   const slots = useOverview()
   const directory = slots.overview.data?.directory
   const subtitle = directory?.people
-    ? t('company.admin.directory', {
-        org,
-        people: directory.people,
-        on: directory.onTavrine,
-        accounts: directory.accounts,
-        contacts: directory.contacts,
-      })
+    ? t('company.admin.directory', { ...directory, org, on: directory.onTavrine })
     : t('company.admin.subtitle', { org })
   const tabs = consoleTabs
     .filter(value => value !== 'settings' || me.can.admin)

@@ -6,15 +6,6 @@ import { invalidate, setQueryData } from '../../bridge/query.ts'
 import { useBusy } from '../../kit/busy.ts'
 import { askCompany, type CompanyCall } from '../company-api.ts'
 
-class CompanyError extends Error {
-  readonly failure: CompanyFailure
-
-  constructor(failure: CompanyFailure) {
-    super(failure.error)
-    this.failure = failure
-  }
-}
-
 export interface CompanyQuery<Data> {
   /** Stays when a reload fails. */
   data: Data | undefined
@@ -32,20 +23,20 @@ export function useCompanyQuery<Data>(
   call: CompanyCall<Data>,
   enabled = true,
 ): CompanyQuery<Data> {
-  const { data, error } = useQuery<Data, CompanyError>({
+  const { data, error } = useQuery<Data, CompanyFailure>({
     queryKey: [useAccountId(), 'company', ...key],
     queryFn: async () => {
       const result = await askCompany(call)
       if (result.ok) return result.data
-      throw new CompanyError(result)
+      throw Object.assign(new Error(result.error), result)
     },
     enabled,
     gcTime: 0,
   })
   return {
     data,
-    error: error?.failure.error,
-    detail: error?.failure.detail,
+    error: error?.error,
+    detail: error?.detail,
     reload: () => reloadCompany(...key),
     setData: change =>
       setQueryData<Data>(['company', ...key], before => (before === undefined ? before : change(before))),

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { formatClock } from '../../../common/clock.ts'
 import type { CompanyMeeting } from '../../../common/company/meetings.ts'
 import layout from '../../kit/layout.module.css'
+import { usePassing } from '../../kit/passing.ts'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
@@ -60,7 +61,7 @@ function OpenMeeting({
     typeof arrival === 'number' ? 'transcript' : 'summary',
   )
   // a record, so that the same citation pressed again jumps again
-  const [flash, setFlash] = useState<{ target: Target } | null>(null)
+  const [flash, setFlash] = usePassing<{ target: Target }>(VIEWER_FLASH_MS)
   const content = useRef<HTMLDivElement>(null)
 
   const jumpTo = (target: Target) => {
@@ -77,11 +78,7 @@ function OpenMeeting({
         ?.querySelector('[data-flash="true"]')
         ?.scrollIntoView({ block: flash.target === 'summary' ? 'nearest' : 'center' }),
     )
-    const timer = setTimeout(() => setFlash(null), VIEWER_FLASH_MS)
-    return () => {
-      cancelAnimationFrame(frame)
-      clearTimeout(timer)
-    }
+    return () => cancelAnimationFrame(frame)
   }, [flash])
 
   const title = meeting.title || t('company.meetings.untitled')
