@@ -89,15 +89,15 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
     me !== null,
   )
   const [open, setOpen] = useState(false)
-  const [status, setStatus] = usePassing<{ kind: 'ok' | 'error'; text: string }>(STATUS_MS)
+  const [status, setStatus] = usePassing<string>(STATUS_MS)
   const choice = chosen.error ? null : chosen.data
   if (!me || choice === undefined) return null
   return (
     <>
       <ChoiceChip choice={choice} onClick={() => setOpen(true)} />
       {status && (
-        <span role="status" title={status.text} className={`${styles.status} ${layout.oneLine}`}>
-          {status.text}
+        <span role="status" title={status} className={`${layout.small} ${layout.oneLine}`}>
+          {status}
         </span>
       )}
       {open && (
@@ -108,10 +108,7 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
           onSaved={(outcome, next) => {
             chosen.setData(() => next)
             setOpen(false)
-            setStatus({
-              kind: 'ok',
-              text: t(`company.meetingAccess.${outcome === 'applied' ? 'appliedNow' : 'queued'}`),
-            })
+            setStatus(t(`company.meetingAccess.${outcome === 'applied' ? 'appliedNow' : 'queued'}`))
           }}
           onClose={() => setOpen(false)}
         />

@@ -1,6 +1,7 @@
 import { useId } from 'react'
 import type { MemberMe } from '../../../common/company/identity.ts'
 import type { VisibilityChoice } from '../../../common/company/visibility.ts'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { Note } from '../controls/Blocks.tsx'
 import { Check, Checklist, toggled } from '../controls/Fields.tsx'
@@ -29,7 +30,7 @@ export function MeetingAccessPicker({ me, value, peopleMode, onChange }: Meeting
     t(`company.meetingAccess.desc.${level === 'private' && hasHolders ? 'privateEmergency' : level}`, { org })
 
   return (
-    <div role="radiogroup" aria-label={t('company.meetingAccess.chipTitle')} className={styles.picker}>
+    <div role="radiogroup" aria-label={t('company.meetingAccess.chipTitle')} className={layout.stack}>
       {pickerLevelsForRole(me.role).map(level => (
         <div key={level}>
           <Check

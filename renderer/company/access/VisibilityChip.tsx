@@ -6,6 +6,7 @@ import { isUuid } from '../../../common/company/ids.ts'
 import { visibilityOptions } from '../../../common/company/visibility.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
+import { classNames } from '../../kit/class-names.ts'
 import layout from '../../kit/layout.module.css'
 import { Menu, MenuItem, MenuLabel } from '../../kit/Menu.tsx'
 import { askCompany } from '../company-api.ts'
@@ -115,7 +116,7 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
         </span>
       )}
       {status && (
-        <span role="status" className={styles.status} data-kind={status.kind}>
+        <span role="status" className={classNames(layout.small, status.kind === 'error' && layout.danger)}>
           {status.text}
         </span>
       )}

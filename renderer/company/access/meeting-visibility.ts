@@ -21,7 +21,7 @@ const refusalTexts: Record<string, TextKey> = {
 /** Who may open a saved meeting, and the changes that its owner can make. The record changes only once they are saved. */
 export function useMeetingVisibility(me: MemberMe, meetingId: string) {
   const t = useTranslate()
-  const { data, error, setData, reload } = useCompanyQuery(['visibility', meetingId], company =>
+  const { data, error, setData } = useCompanyQuery(['visibility', meetingId], company =>
     company.visibility(meetingId),
   )
   // what was read before may have changed since
@@ -43,8 +43,7 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
 
   const fail = (text: TextKey) => setStatus({ kind: 'error', text: t(text) })
   const saved = (change: Partial<MeetingVisibility>, text: TextKey) => {
-    if (record) setData(before => ({ ...before, ...change }))
-    else reload()
+    setData(before => ({ ...before, ...change }))
     setStatus({ kind: 'ok', text: t(text) })
   }
   const queued = (outcome: 'applied' | 'queued', { visibility, participants }: VisibilityChoice) =>
@@ -65,18 +64,21 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
   }
 
   async function confirmSuggestion(categoryId: string): Promise<void> {
-    const result = await run(company => company.setCategory(meetingId, categoryId))
-    if (result.ok)
-      saved({ ...result.data, isDefault: false, suggestionState: 'confirmed' }, 'company.category.confirmed')
-    else fail(result.error === 'not_found' ? 'company.visibility.notSynced' : 'company.category.failed')
-    // the category may have narrowed the level
-    reload()
+    const result = await run(
+      company => company.setCategory(meetingId, categoryId),
+      data =>
+        saved({ ...data, isDefault: false, suggestionState: 'confirmed' }, 'company.category.confirmed'),
+    )
+    if (!result.ok)
+      fail(result.error === 'not_found' ? 'company.visibility.notSynced' : 'company.category.failed')
   }
 
   async function dismissSuggestion(): Promise<void> {
-    const result = await run(company => company.dismissSuggestion(meetingId))
-    if (result.ok) saved({ suggestionState: 'dismissed' }, 'company.category.dismissed')
-    else fail('company.category.failed')
+    const result = await run(
+      company => company.dismissSuggestion(meetingId),
+      () => saved({ suggestionState: 'dismissed' }, 'company.category.dismissed'),
+    )
+    if (!result.ok) fail('company.category.failed')
   }
 
   return {

@@ -43,7 +43,7 @@ export function AdminAccessTab({ canAdmin }: { canAdmin: boolean }) {
       <LoadState query={list} />
       {data && (
         <>
-          <AccessDefaultsCard defaults={data.defaults} editable={canAdmin} onSaved={list.reload} />
+          <AccessDefaultsCard defaults={data.defaults} editable={canAdmin} />
           <Section title={t('company.manage.access.people')}>
             <AdminTable
               label={t('company.manage.access.people')}
@@ -68,15 +68,7 @@ export function AdminAccessTab({ canAdmin }: { canAdmin: boolean }) {
   )
 }
 
-function AccessDefaultsCard({
-  defaults,
-  editable,
-  onSaved,
-}: {
-  defaults: AccessDefaults
-  editable: boolean
-  onSaved: () => void
-}) {
+function AccessDefaultsCard({ defaults, editable }: { defaults: AccessDefaults; editable: boolean }) {
   const t = useTranslate()
   const [changes, setChanges] = useState<AccessDefaults>({})
   const [saved, setSaved] = useState(false)
@@ -85,10 +77,7 @@ function AccessDefaultsCard({
   const save = () =>
     run(
       company => company.setAccessDefaults(working),
-      () => {
-        setSaved(true)
-        onSaved()
-      },
+      () => setSaved(true),
     )
   return (
     <Card>

@@ -6,7 +6,6 @@ import { Form } from '../../kit/Form.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
-import type { CompanyCall } from '../company-api.ts'
 import { ErrorLine, Facts, ListRow, LoadState, Note } from '../controls/Blocks.tsx'
 import { useCompanyAction, useTeams } from '../controls/requests.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
@@ -23,11 +22,6 @@ export function AdminTeamsTab({ canAdmin }: { canAdmin: boolean }) {
     setDialog(next)
   }
   const close = () => show(null)
-  const change = (call: CompanyCall<unknown>, then: () => void) =>
-    void run(call, () => {
-      then()
-      teams.reload()
-    })
   return (
     <>
       <Note>{t('company.manage.teams.intro')}</Note>
@@ -39,7 +33,7 @@ export function AdminTeamsTab({ canAdmin }: { canAdmin: boolean }) {
           submitLabel={t('company.manage.teams.create')}
           disabled={busy}
           onSubmit={() =>
-            change(
+            run(
               company => company.createTeam(newName),
               () => setNewName(''),
             )
@@ -83,7 +77,7 @@ export function AdminTeamsTab({ canAdmin }: { canAdmin: boolean }) {
           busy={busy}
           error={error}
           onClose={close}
-          onSave={name => change(company => company.renameTeam(dialog.team.id, name), close)}
+          onSave={name => run(company => company.renameTeam(dialog.team.id, name), close)}
         />
       )}
       {dialog?.kind === 'delete' && (
@@ -92,7 +86,7 @@ export function AdminTeamsTab({ canAdmin }: { canAdmin: boolean }) {
           body={t('company.manage.teams.deleteConfirm', { name: dialog.team.name, org })}
           confirmLabel={t('company.manage.teams.deleteYes')}
           busy={busy}
-          onConfirm={() => change(company => company.deleteTeam(dialog.team.id), close)}
+          onConfirm={() => run(company => company.deleteTeam(dialog.team.id), close)}
           onClose={close}
         >
           <ErrorLine code={error} />

@@ -47,7 +47,10 @@ export const useTeams = () => useCompanyQuery(['teams'], company => company.team
 export const useMembers = () => useCompanyQuery(['members'], company => company.members())
 export const useDealAccounts = () => useCompanyQuery(['accounts'], company => company.accounts())
 
-/** How every change is saved: `busy` while it runs, `error` when it was refused, `onSaved` only when it wasn't. */
+/**
+ * How every change is saved: `busy` while it runs, `error` when it was refused, `onSaved` only when it wasn't. Then what
+ * the page shows is read again, also after a refusal: only the answer may have been lost, or somebody else was faster.
+ */
 export function useCompanyAction() {
   const [busy, whileBusy] = useBusy()
   const [error, setError] = useState<string>()
@@ -57,13 +60,9 @@ export function useCompanyAction() {
   ): Promise<CompanyResult<Data>> {
     setError(undefined)
     const result = await whileBusy(askCompany(call))
-    if (result.ok) {
-      onSaved?.(result.data)
-    } else {
-      setError(result.error)
-      // it may have been done and only the answer lost, or somebody else was faster
-      reloadCompany()
-    }
+    if (result.ok) onSaved?.(result.data)
+    else setError(result.error)
+    reloadCompany()
     return result
   }
   return { busy, error, setError, run }

@@ -25,7 +25,7 @@ export function AdminMembersTab({ me }: { me: MemberMe }) {
       {me.can.admin && (
         <Card>
           <Section title={t('company.manage.members.inviteTitle')}>
-            <InvitePanel onChanged={members.reload} />
+            <InvitePanel />
           </Section>
         </Card>
       )}
@@ -73,10 +73,6 @@ export function AdminMembersTab({ me }: { me: MemberMe }) {
           teams={teams}
           roles={memberPermissions(me, editing).roles}
           onClose={() => setEditing(null)}
-          onSaved={() => {
-            setEditing(null)
-            members.reload()
-          }}
         />
       )}
     </>

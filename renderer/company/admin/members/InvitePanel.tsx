@@ -21,7 +21,7 @@ import { AdminTable } from '../AdminTable.tsx'
 import styles from '../admin.module.css'
 
 /** Personal invites, and the link by which anybody can join. */
-export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
+export function InvitePanel() {
   const { t, lang, org } = useCompanyTexts()
   const invites = useCompanyQuery(['invites'], company => company.invites())
   const { data: members } = useMembers()
@@ -32,11 +32,6 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
   const [confirming, setConfirming] = useState<CompanyInvite | 'reset' | null>(null)
   const [copied, setCopied] = useState<string | null>(null)
 
-  const changed = () => {
-    invites.reload()
-    setupLink.reload()
-    onChanged?.()
-  }
   const invite = async (email: string, role: CompanyRole) => {
     setNote('')
     if (members?.some(member => emailsMatch(member.email, email))) {
@@ -44,28 +39,22 @@ export function InvitePanel({ onChanged }: { onChanged?: () => void }) {
       setNote(t('company.manage.members.alreadyMember', { email: email.trim(), org }))
       return failed('invalid_email')
     }
-    return run(
-      company => company.invite(email, role),
-      result => {
-        setInvited(result)
-        changed()
-      },
-    )
+    return run(company => company.invite(email, role), setInvited)
   }
   const resend = async ({ id, email }: CompanyInvite) => {
     setNote('')
-    if ((await run(company => company.resendInvite(id), invites.reload)).ok)
+    if ((await run(company => company.resendInvite(id))).ok)
       setNote(t('company.manage.members.resent', { email }))
   }
   const revoke = async ({ id, email }: CompanyInvite) => {
-    const result = await run(company => company.revokeInvite(id), changed)
+    const result = await run(company => company.revokeInvite(id))
     const isGone = result.ok || result.error === 'not_found'
     if (isGone) setInvited(latest => (latest?.email === email ? undefined : latest))
     setConfirming(null)
   }
   const resetLink = async () => {
     setNote('')
-    const result = await run(company => company.resetInvite(), setupLink.reload)
+    const result = await run(company => company.resetInvite())
     setConfirming(null)
     if (result.ok && result.data) setNote(t('company.meetingAccess.resetDone'))
     else if (result.ok) setError('network')
@@ -204,7 +193,7 @@ function InviteForm({ busy, invite, result, copyable }: InviteFormProps) {
       <Form className={layout.wrap} noValidate onSubmit={submit}>
         <input
           type="email"
-          className={`${inputClass} ${styles.field}`}
+          className={`${inputClass} ${layout.grow}`}
           placeholder={t('company.manage.members.invitePlaceholder')}
           aria-label={t('company.person.email')}
           value={email}

@@ -18,10 +18,9 @@ interface MemberEditDialogProps {
   /** The roles that the viewer may give. */
   roles: CompanyRole[]
   onClose: () => void
-  onSaved: () => void
 }
 
-export function MemberEditDialog({ member, teams, roles, onClose, onSaved }: MemberEditDialogProps) {
+export function MemberEditDialog({ member, teams, roles, onClose }: MemberEditDialogProps) {
   const { t, org } = useCompanyTexts()
   const name = memberDisplayName(member)
   const [role, setRole] = useState(member.role)
@@ -39,11 +38,11 @@ export function MemberEditDialog({ member, teams, roles, onClose, onSaved }: Mem
     void run(
       company =>
         company.updateMember(member.user_id, { ...(role !== member.role && { role }), teams: memberships }),
-      onSaved,
+      onClose,
     )
   }
   const remove = async () => {
-    await run(company => company.removeMember(member.user_id), onSaved)
+    await run(company => company.removeMember(member.user_id), onClose)
     setRemoving(false)
   }
   return (

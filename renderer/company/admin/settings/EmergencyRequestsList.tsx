@@ -38,7 +38,7 @@ export function EmergencyRequestsList() {
                       variant={action === 'approve' ? 'secondary' : 'dangerSoft'}
                       size="sm"
                       disabled={busy}
-                      onClick={() => void run(company => company.decideEmergency(id, action), state.reload)}
+                      onClick={() => void run(company => company.decideEmergency(id, action))}
                     >
                       {t(`company.manage.settings.${action}`)}
                     </Button>
