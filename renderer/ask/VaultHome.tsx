@@ -70,7 +70,7 @@ export function VaultHome() {
             <SquarePen size={15} strokeWidth={1.75} aria-hidden />
             <span>{t('vault.newChat')}</span>
           </Button>
-          <HistoryMenu shownId={chat.conversation.id} onOpen={chat.open} onDelete={chat.remove} />
+          <HistoryMenu shownId={chat.id} onOpen={chat.open} onDelete={chat.remove} />
           <Button
             variant={panelOpen ? 'subtle' : 'ghost'}
             size="sm"
@@ -83,7 +83,7 @@ export function VaultHome() {
           </Button>
         </header>
         {store && <RecentContext store={store} meetings={meetings} />}
-        <ConversationView conversation={chat.conversation} busy={chat.busy} onAsk={chat.ask}>
+        <ConversationView thread={chat.thread} busy={chat.busy} onAsk={chat.ask}>
           <Welcome store={store} onStart={text => composer.current?.put({ text, caret: text.length })} />
         </ConversationView>
         <div className={styles.dock}>

@@ -3,11 +3,11 @@ import { useMemo } from 'react'
 import type { HistoryPassage } from '../../common/answers/citations.ts'
 import { takeLookupMarker } from '../../common/answers/lookup-marker.ts'
 import { formatClock } from '../../common/clock.ts'
-import type { ChatMessage } from '../../common/meeting.ts'
 import { type CitationHandlers, MarkdownText } from '../answers/MarkdownText.tsx'
 import { dotted, historyPassagePreview, type PassagePreviewItem } from '../answers/passage-preview.ts'
 import { Chip } from '../kit/Chip.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
+import type { ChatEntry } from '../research/chat-thread.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
 import styles from './ChatMessages.module.css'
@@ -17,16 +17,15 @@ const MAX_SOURCE_TITLE_CHARS = 36
 
 interface ChatAnswerProps extends Pick<CitationHandlers, 'onCitation' | 'citationTitle'> {
   meetingId: string
-  message: ChatMessage
-  requestId?: string
+  entry: ChatEntry
   onPreview: (passage: PassagePreviewItem) => void
 }
 
-export function ChatAnswer({ meetingId, message, requestId, onPreview, ...lines }: ChatAnswerProps) {
+export function ChatAnswer({ meetingId, entry, onPreview, ...lines }: ChatAnswerProps) {
   const t = useTranslate()
   const { lang } = useLanguage()
-  const passages = useHistoryPassages(meetingId, requestId)
-  const { content, lookup } = message
+  const passages = useHistoryPassages(meetingId, entry.id)
+  const { content, lookup } = entry.message
   const passageHandlers: CitationHandlers | null = passages && {
     onPassage: key => {
       const passage = passages.get(key)
@@ -72,7 +71,7 @@ export function ChatAnswer({ meetingId, message, requestId, onPreview, ...lines 
 }
 
 /** By key: the passages that this answer was given, else all that are known for its meeting. */
-function useHistoryPassages(meetingId: string, requestId = ''): Map<string, HistoryPassage> | null {
+function useHistoryPassages(meetingId: string, requestId: string): Map<string, HistoryPassage> | null {
   const own = useMemoryStore(store => store.historyByRequest[requestId])
   const extras = useMemoryStore(store => store.historyExtras[meetingId])
   const briefed = useMemoryStore(store => store.liveBundles[meetingId]?.relatedHistory)

@@ -3,14 +3,16 @@ import type { Ref } from 'react'
 import { isComposing } from '../kit/behaviour/composing.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { ResearchNoteLine } from '../memory/display/Badges.tsx'
+import type { ChatThread } from '../research/chat-thread.ts'
 import { ResearchToggle } from '../research/ResearchToggle.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { stopAnswer } from './ask-chat.ts'
-import type { Conversation } from './conversations.ts'
 import styles from './MeetingChat.module.css'
 
 interface ChatComposerProps {
-  conversation: Conversation
+  thread: ChatThread
+  input: string
+  onInput: (input: string) => void
   fieldRef: Ref<HTMLTextAreaElement>
   researchOn: boolean
   onToggleResearch: () => void
@@ -18,15 +20,16 @@ interface ChatComposerProps {
 }
 
 export function ChatComposer({
-  conversation,
+  thread,
+  input,
+  onInput,
   fieldRef,
   researchOn,
   onToggleResearch,
   onAsk,
 }: ChatComposerProps) {
   const t = useTranslate()
-  const input = conversation.useState(state => state.input)
-  const asking = conversation.useState(state => state.currentRequestId !== null)
+  const asking = thread.useState(state => state.requestId !== null)
   return (
     <div className={styles.composer}>
       {researchOn && <ResearchNoteLine />}
@@ -37,7 +40,7 @@ export function ChatComposer({
           value={input}
           aria-label={t('chat.placeholder')}
           placeholder={t(researchOn ? 'memory.research.placeholderOn' : 'chat.placeholder')}
-          onChange={event => conversation.set({ input: event.target.value })}
+          onChange={event => onInput(event.target.value)}
           onKeyDown={event => {
             if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
             event.preventDefault()
@@ -46,7 +49,7 @@ export function ChatComposer({
         />
         <ResearchToggle on={researchOn} onToggle={onToggleResearch} />
         {asking ? (
-          <IconButton icon={Square} label={t('vault.noteMicStop')} onClick={() => stopAnswer(conversation)} />
+          <IconButton icon={Square} label={t('vault.noteMicStop')} onClick={() => stopAnswer(thread)} />
         ) : (
           <IconButton
             icon={ArrowUp}

@@ -10,14 +10,13 @@ import { usePrefersReducedMotion } from '../kit/behaviour/reduced-motion.ts'
 import { Chip } from '../kit/Chip.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import type { ChatEntry, ChatThread } from '../research/chat-thread.ts'
 import { ResearchOffer } from '../research/ResearchOffer.tsx'
 import { ResearchTurn } from '../research/ResearchTurn.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { ChatAnswer } from './ChatAnswer.tsx'
 import styles from './ChatMessages.module.css'
-import type { ChatEntry, Conversation } from './conversations.ts'
 import { lookupStepText } from './lookups.ts'
-import { addOfferedResearch, reportMissingResearch } from './research-answers.ts'
 
 const CHAT_STARTER_QUESTIONS = [
   'Summarize in 3 bullets',
@@ -27,7 +26,8 @@ const CHAT_STARTER_QUESTIONS = [
 ]
 
 interface Host {
-  conversation: Conversation
+  meetingId: string
+  thread: ChatThread
   live: boolean
   getContext: () => MeetingChatContext
   onCitation: (line: number) => void
@@ -36,10 +36,10 @@ interface Host {
 
 export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: string) => void }) {
   const t = useTranslate()
-  const { conversation, live } = host
-  const entries = conversation.useState(state => state.entries)
-  const isEmpty = conversation.useState(state => state.entries.length === 0 && !state.currentRequestId)
-  const error = conversation.useState(state => state.error)
+  const { thread, live } = host
+  const entries = thread.useState(state => state.entries)
+  const isEmpty = thread.useState(state => state.entries.length === 0 && !state.requestId)
+  const error = thread.useState(state => state.error)
   const [preview, setPreview] = useState<PassagePreviewItem | null>(null)
 
   const list = useRef<HTMLDivElement>(null)
@@ -82,10 +82,9 @@ interface TurnProps extends Host {
   onPreview: (passage: PassagePreviewItem) => void
 }
 
-const Turn = memo(function Turn({ entry, conversation, live, getContext, ...handlers }: TurnProps) {
+const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ...handlers }: TurnProps) {
   const t = useTranslate()
-  const { id, message, requestId, offer, lookup } = entry
-  const { meetingId } = conversation
+  const { id, message, offer, lookup } = entry
   if (message.role === 'user') return <p className={styles.question}>{message.content}</p>
   return (
     <div className={styles.answer} data-testid="chat-answer">
@@ -97,10 +96,10 @@ const Turn = memo(function Turn({ entry, conversation, live, getContext, ...hand
           origin={live ? 'meeting' : 'review'}
           allowOpen={!live}
           renderAnswer={(text, passages) => <MarkdownText text={text} {...passages} />}
-          onMissing={taskId => reportMissingResearch(conversation, taskId)}
+          onMissing={taskId => thread.reportMissingResearch(taskId)}
         />
       ) : message.content ? (
-        <ChatAnswer meetingId={meetingId} message={message} requestId={requestId} {...handlers} />
+        <ChatAnswer meetingId={meetingId} entry={entry} {...handlers} />
       ) : (
         <p role="status" className={styles.status}>
           <Spinner size={14} />
@@ -108,14 +107,18 @@ const Turn = memo(function Turn({ entry, conversation, live, getContext, ...hand
         </p>
       )}
       {lookup && <LookupStatus {...lookup} />}
-      {offer && requestId && (
+      {offer && (
         <ResearchOffer
-          requestId={requestId}
+          requestId={id}
           question={offer}
           live={live}
           meetingId={meetingId}
           getContext={getContext}
-          onStarted={task => addOfferedResearch(conversation, id, task.id, getContext())}
+          onStarted={task => {
+            const { live, duration_seconds } = getContext()
+            thread.update(id, () => ({ offer: undefined }))
+            thread.add(thread.awaitResearch(task.id, live ? { at: duration_seconds } : {}))
+          }}
         />
       )}
     </div>

@@ -2,20 +2,19 @@ import { ChevronDown, ChevronUp, Maximize2, MessageSquare, Minimize2 } from 'luc
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
-import { bridge } from '../bridge/pellwyn.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
+import { ChatThread, useShownChat } from '../research/chat-thread.ts'
+import { useKeptState } from '../store/kept-state.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { askChat } from './ask-chat.ts'
 import { ChatComposer } from './ChatComposer.tsx'
 import { ChatMessages } from './ChatMessages.tsx'
 import { CoachingChips } from './coaching/CoachingChips.tsx'
 import { useCoaching } from './coaching/use-coaching.ts'
-import { Conversation } from './conversations.ts'
 import { useDrawerSize } from './drawer-size.ts'
 import { lineTitles } from './line-titles.ts'
 import styles from './MeetingChat.module.css'
-import { useResearchAnswers } from './research-answers.ts'
 
 interface MeetingChatProps {
   meetingId: string
@@ -42,8 +41,10 @@ export function MeetingChat(props: MeetingChatProps) {
     contextKey,
     variant = 'drawer',
   } = props
-  const conversation = useConversation(meetingId)
-  const count = conversation.useState(state => state.entries.length)
+  const thread = ChatThread.of({ kind: 'meeting', meetingId })
+  useShownChat(thread)
+  const count = thread.useState(state => state.entries.length)
+  const [input, setInput] = useKeptState(`question about ${meetingId}`, '')
   const panel = useRef<HTMLElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const [opened, setOpened] = useState(false)
@@ -73,9 +74,13 @@ export function MeetingChat(props: MeetingChatProps) {
     useMemoryStore.getState().requestChatOpen(null)
   }, [isRequested])
 
-  async function ask(question: string) {
+  async function ask(text: string) {
     setOpened(true)
-    if (await askChat(conversation, question, getContext(), researchOn)) setResearchOn(false)
+    const question = text.trim()
+    if (!question || thread.state.requestId) return
+    setInput('')
+    if (await askChat(thread, question, getContext(), researchOn)) setResearchOn(false)
+    if (thread.state.error) setInput(typed => typed || question)
   }
   const coachingChips = live && <CoachingChips coaching={coaching} onAsk={ask} />
 
@@ -136,7 +141,8 @@ export function MeetingChat(props: MeetingChatProps) {
       </header>
       {!isDrawer && coachingChips}
       <ChatMessages
-        conversation={conversation}
+        meetingId={meetingId}
+        thread={thread}
         live={live}
         getContext={getContext}
         onCitation={showLine}
@@ -145,7 +151,9 @@ export function MeetingChat(props: MeetingChatProps) {
       />
       {isDrawer && coachingChips}
       <ChatComposer
-        conversation={conversation}
+        thread={thread}
+        input={input}
+        onInput={setInput}
         fieldRef={field}
         researchOn={researchOn}
         onToggleResearch={() => setResearchOn(!researchOn)}
@@ -153,22 +161,4 @@ export function MeetingChat(props: MeetingChatProps) {
       />
     </aside>
   )
-}
-
-function useConversation(meetingId: string): Conversation {
-  const conversation = Conversation.of(meetingId)
-  useEffect(() => {
-    const release = conversation.hold()
-    // a question tries again, and reports the failure
-    conversation.load().catch(() => {})
-    const unsubscribe = bridge()?.sync.onUpdated(({ ids }) => {
-      if (ids.includes(conversation.meetingId)) conversation.reload().catch(() => {})
-    })
-    return () => {
-      unsubscribe?.()
-      release()
-    }
-  }, [conversation])
-  useResearchAnswers(conversation)
-  return conversation
 }

@@ -4,9 +4,9 @@ import { JAPANESE } from '../../common/scripts.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
+import type { ChatThread } from '../research/chat-thread.ts'
 import type { Translate } from '../texts/language.tsx'
 import { translateNow } from '../texts/translate.ts'
-import { type Conversation, entryOf } from './conversations.ts'
 
 const RECENT_LINES = 30
 
@@ -17,46 +17,42 @@ type Asked = Pick<LookupRequest, 'requestId' | 'question' | 'instantAnswer'>
  * added to the same meeting's chat, whatever the user looks at by then.
  */
 export async function startChatLookup(
-  conversation: Conversation,
-  entryId: string,
+  thread: ChatThread,
   asked: Asked,
   context: MeetingChatContext,
 ): Promise<void> {
   const chat = bridge()?.chat
-  if (!chat || !conversation.isCurrent) return
+  if (!chat || !thread.isCurrent) return
   let hasNews = false
 
   function follow({ requestId, lookupId, status, step, answer, sources }: LookupUpdate) {
     if (requestId !== asked.requestId) return
     hasNews = true
-    if (status === 'running') return conversation.updateEntry(entryId, () => ({ lookup: { lookupId, step } }))
+    if (status === 'running') return thread.update(asked.requestId, () => ({ lookup: { lookupId, step } }))
     unsubscribe()
-    conversation.updateEntry(entryId, () => ({
+    thread.update(asked.requestId, () => ({
       lookup: status === 'failed' ? { lookupId, step: null, failed: true } : undefined,
     }))
-    if (status !== 'done' || !conversation.isCurrent) return
+    if (status !== 'done' || !thread.isCurrent) return
     // the answer above has promised a look
     const content = answer || translateNow('chat.lookupNothing')
-    void conversation.edit(entries => [
-      ...entries,
-      entryOf({ role: 'assistant', content, lookup: { sources } }),
-    ])
+    thread.add({ role: 'assistant', content, lookup: { sources } })
   }
 
   // by request and from before the start: the first events can overtake the lookup's id
   const unsubscribe = chat.onLookup(follow)
-  const result = await resultOf(chat.lookupStart(lookupRequest(conversation.meetingId, asked, context)))
+  const result = await resultOf(chat.lookupStart(lookupRequest(asked, context)))
   const lookupId = result.success && result.data
   if (!lookupId) unsubscribe()
-  else if (!hasNews) conversation.updateEntry(entryId, () => ({ lookup: { lookupId, step: 'start' } }))
+  else if (!hasNews) thread.update(asked.requestId, () => ({ lookup: { lookupId, step: 'start' } }))
 }
 
-function lookupRequest(meetingId: string, asked: Asked, context: MeetingChatContext): LookupRequest {
+function lookupRequest(asked: Asked, context: MeetingChatContext): LookupRequest {
   const lines = transcriptLines(context)
   const passages = useMemoryStore.getState().historyByRequest[asked.requestId] ?? []
   return {
     ...asked,
-    meetingId,
+    meetingId: context.meetingId ?? '',
     recentLines: lines.slice(-RECENT_LINES),
     currentLines: lines,
     participantEntityIds: linkedParticipantIds(context),

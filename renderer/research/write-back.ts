@@ -1,10 +1,9 @@
 import type { ResearchTask } from '../../common/memory/research.ts'
-import { accountGuard, dataForAccount } from '../bridge/account.ts'
-import { bridge } from '../bridge/pellwyn.ts'
-import { resultOf } from '../bridge/result.ts'
+import { accountGuard } from '../bridge/account.ts'
 import { isChatOpen, researchOriginOf } from '../memory/client/research-origins.ts'
 import { isTaskSettled } from '../memory/client/research-status.ts'
 import { fillResearchAnswer } from './chat-messages.ts'
+import { loadChat, saveChat } from './stored-chat.ts'
 
 /** One at a time: two tasks of one chat would otherwise overwrite each other's answer. */
 let queue = Promise.resolve()
@@ -21,18 +20,8 @@ export function writeBackResearch(task: ResearchTask): Promise<void> {
 async function fillStoredChat(task: ResearchTask): Promise<void> {
   const origin = researchOriginOf(task)
   if (!isTaskSettled(task) || !origin || isChatOpen(origin)) return
-  // the user may open the chat while it loads, and the view then owns it
-  if (origin.kind === 'meeting') {
-    const stored = await dataForAccount(bridge()?.chat.load(origin.meetingId))
-    const messages = stored && fillResearchAnswer(stored, task)
-    if (messages && !isChatOpen(origin))
-      await resultOf(bridge()?.chat.save(origin.meetingId, messages, stored))
-  } else {
-    const stored = await dataForAccount(bridge()?.chats.get(origin.convId))
-    const messages = stored && fillResearchAnswer(stored.messages, task)
-    if (messages && !isChatOpen(origin))
-      await resultOf(
-        bridge()?.chats.save({ ...stored, messages, updatedAt: new Date().toISOString() }, stored.messages),
-      )
-  }
+  const stored = await loadChat(origin)
+  const messages = stored && fillResearchAnswer(stored, task)
+  // the user may have opened the chat while it loaded, and the view then owns it
+  if (messages && !isChatOpen(origin)) await saveChat(origin, messages, stored)
 }

@@ -50,9 +50,10 @@ export class ChatHistoryStore {
   upsert(conversation: ChatConversation, read?: ChatMessage[]): Promise<ChatSummary[]> {
     const { id, messages } = conversation
     return this.#changeFromPage(id, stored => {
-      const current = read && stored.find(each => each.id === id)
-      const all = current ? withNewMessages(messages, current.messages, read) : messages
-      return withConversation(stored, { ...conversation, messages: all })
+      const current = stored.find(each => each.id === id)
+      const all = current && read ? withNewMessages(messages, current.messages, read) : messages
+      const { createdAt } = current ?? conversation
+      return withConversation(stored, { ...conversation, createdAt, messages: all })
     })
   }
 

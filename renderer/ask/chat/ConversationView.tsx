@@ -1,28 +1,23 @@
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, useCallback, useLayoutEffect, useRef } from 'react'
 import { Message } from '../../kit/Message.tsx'
-import { useMemoryStore } from '../../memory/memory-store.ts'
+import type { ChatThread } from '../../research/chat-thread.ts'
 import styles from './chat.module.css'
-import type { HomeConversation } from './home-conversation.ts'
 import { VaultMessage } from './VaultMessage.tsx'
 
 interface ConversationViewProps {
-  conversation: HomeConversation
+  thread: ChatThread
   busy: boolean
   onAsk: (question: string) => void
   /** Shown while there are no messages. */
   children: ReactNode
 }
 
-export function ConversationView({ conversation, busy, onAsk, children }: ConversationViewProps) {
-  const turns = conversation.useState(state => state.turns)
-  const answering = conversation.useState(state => state.requestId !== null)
-  const error = conversation.useState(state => state.error)
-  const tasks = useMemoryStore(store => store.tasks)
+export function ConversationView({ thread, busy, onAsk, children }: ConversationViewProps) {
+  const { entries, requestId, error } = thread.useState()
   const scroller = useRef<HTMLDivElement>(null)
-  useEffect(() => conversation.fillResearchAnswers(), [conversation, tasks, turns])
   useLayoutEffect(() => {
-    if (turns.length > 0 || error) scroller.current?.scrollTo({ top: scroller.current.scrollHeight })
-  }, [turns, error])
+    if (entries.length > 0 || error) scroller.current?.scrollTo({ top: scroller.current.scrollHeight })
+  }, [entries, error])
 
   // keeps its identity, so that streamed text redraws only its own message
   const latestAsk = useRef(onAsk)
@@ -31,13 +26,13 @@ export function ConversationView({ conversation, busy, onAsk, children }: Conver
 
   return (
     <div ref={scroller} className={styles.conversation}>
-      {turns.length === 0 && children}
-      {turns.map(turn => (
+      {entries.length === 0 && children}
+      {entries.map(entry => (
         <VaultMessage
-          key={turn.id}
-          conversation={conversation}
-          turn={turn}
-          streaming={answering && turn === turns.at(-1)}
+          key={entry.id}
+          thread={thread}
+          entry={entry}
+          streaming={entry.id === requestId}
           busy={busy}
           onAsk={ask}
         />

@@ -9,31 +9,31 @@ import layout from '../../kit/layout.module.css'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
 import { coverageMessage } from '../../memory/display/texts.ts'
+import type { ChatEntry, ChatThread } from '../../research/chat-thread.ts'
 import { ResearchOfferChip } from '../../research/ResearchOffer.tsx'
 import { ResearchTurn } from '../../research/ResearchTurn.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { shownAnswer, streamedAnswer } from './answer-text.ts'
 import styles from './chat.module.css'
-import type { HomeConversation, Turn } from './home-conversation.ts'
 
 interface VaultMessageProps {
-  conversation: HomeConversation
-  turn: Turn
+  thread: ChatThread
+  entry: ChatEntry
   streaming: boolean
   busy: boolean
   onAsk: (question: string) => void
 }
 
 export const VaultMessage = memo(function VaultMessage({
-  conversation,
-  turn,
+  thread,
+  entry,
   streaming,
   busy,
   onAsk,
 }: VaultMessageProps) {
   const t = useTranslate()
-  const { message } = turn
+  const { message } = entry
   if (message.role === 'user')
     return (
       <p dir="auto" className={styles.question}>
@@ -59,7 +59,7 @@ export const VaultMessage = memo(function VaultMessage({
               passageTitle={key => passageTitle(key) ?? undefined}
             />
           )}
-          onMissing={taskId => conversation.reportMissingResearch(taskId)}
+          onMissing={taskId => thread.reportMissingResearch(taskId)}
         />
       ) : text ? (
         <CitedAnswer {...extras} text={text} />
@@ -79,7 +79,12 @@ export const VaultMessage = memo(function VaultMessage({
       {researchSuggestion && (
         <ResearchOfferChip
           getRequest={() => ({ question: researchSuggestion, origin: 'home' })}
-          onStarted={task => conversation.addOfferedResearch(turn.id, task.id)}
+          onStarted={task => {
+            thread.update(entry.id, () => ({
+              message: { ...message, extras: { ...extras, researchSuggestion: null } },
+            }))
+            thread.add(thread.awaitResearch(task.id))
+          }}
         />
       )}
     </div>

@@ -1,69 +1,41 @@
 import type { HomeAnswer } from '../../../common/home-chat.ts'
+import type { ChatMessage } from '../../../common/meeting.ts'
 import type { AnswerExtras } from '../../../common/memory/answer-extras.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { waitForDispatch } from '../../memory/research-tasks.ts'
-import { historyForModel, isKeptMessage } from '../../research/chat-messages.ts'
+import type { ChatThread } from '../../research/chat-thread.ts'
 import { setVault } from '../../store/vault.ts'
 import { failureReason } from '../../texts/refusal.ts'
 import { translateNow } from '../../texts/translate.ts'
 import { changesNotice } from './answer-text.ts'
-import { type HomeConversation, turnOf } from './home-conversation.ts'
 
-/** Sends a question, streams its answer into the conversation and saves both. Null when there was no answer; the conversation has the `error`. */
+/** Sends a question, streams its answer into the chat and saves both. Null when there was no answer; the chat has the `error`. */
 export async function askVault(
-  conversation: HomeConversation,
+  thread: ChatThread,
   question: string,
   forceResearch: boolean,
 ): Promise<HomeAnswer | null> {
-  const requestId = crypto.randomUUID()
-  const kept = conversation.turns.filter(({ message }) => isKeptMessage(message))
-  const messages = historyForModel(kept.map(({ message }) => message))
-  const asked = turnOf({ role: 'user', content: question })
-  const slot = turnOf(answerOf(''))
-  conversation.beginRequest(requestId, [...kept, asked, slot])
-
-  const unsubscribe = bridge()?.vault.onDelta(event => {
-    if (event.requestId === requestId)
-      conversation.updateTurn(slot.id, ({ message }) => ({
-        message: answerOf(message.content + event.delta),
-      }))
-  })
-  const result = await resultOf(
-    bridge()?.vault.ask({
-      requestId,
-      question,
-      messages,
-      allowResearch: true,
-      ...(forceResearch && { forceResearch }),
-    }),
-  )
+  const { requestId, messages } = thread.begin({ role: 'user', content: question })
+  const unsubscribe = bridge()?.vault.onDelta(thread.addText)
+  const request = { requestId, question, messages, allowResearch: true }
+  const result = await resultOf(bridge()?.vault.ask(forceResearch ? { ...request, forceResearch } : request))
   unsubscribe?.()
-  try {
-    if (!conversation.isCurrent) return null
-    if (!result.success) {
-      conversation.failRequest(failureText(result), [asked.id, slot.id])
-      return null
-    }
-    const { store, ...answer } = result.data
-    setVault(store)
-    // a model may record what it was told without a word
-    const text = answer.display || changesNotice(answer, translateNow)
-    const taskId = answer.researchTaskId ?? (text ? null : await waitForDispatch(requestId))
-    conversation.updateTurn(slot.id, () =>
-      taskId
-        ? { message: conversation.awaitResearch(taskId) }
-        : {
-            message: {
-              ...answerOf(text || translateNow('vault.noAnswer')),
-              extras: extrasOf(answer),
-            },
-          },
-    )
-    return answer
-  } finally {
-    void conversation.endRequest()
+  if (!thread.isCurrent) return null
+  if (!result.success) {
+    thread.fail(failureText(result))
+    return null
   }
+  const { store, ...answer } = result.data
+  setVault(store)
+  // a model may record what it was told without a word
+  const text = answer.display || changesNotice(answer, translateNow)
+  const taskId = answer.researchTaskId ?? (text ? null : await waitForDispatch(requestId))
+  const message: ChatMessage = taskId
+    ? thread.awaitResearch(taskId)
+    : { role: 'assistant', content: text || translateNow('vault.noAnswer'), extras: extrasOf(answer) }
+  void thread.end(() => ({ message }))
+  return answer
 }
 
 /** The rest of the answer is of use only at once. */
@@ -78,10 +50,6 @@ function extrasOf(answer: HomeAnswer): AnswerExtras {
     researchSuggestion,
     otherPerson,
   }
-}
-
-function answerOf(content: string) {
-  return { role: 'assistant', content } as const
 }
 
 function failureText(failure: { code?: string; error?: string }): string {

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
+import { resultOf } from '../../bridge/result.ts'
 import { useBusy } from '../../kit/busy.ts'
 import type { Notify } from '../../kit/notice.ts'
 import {
@@ -10,37 +11,38 @@ import {
   requestNewHomeChat,
   requestRestoreHomeChat,
 } from '../../memory/client/home-chat-intent.ts'
-import { isChatOpen, markChatOpen } from '../../memory/client/research-origins.ts'
+import { isChatOpen } from '../../memory/client/research-origins.ts'
 import { useMemoryStore } from '../../memory/memory-store.ts'
+import { ChatThread, useShownChat } from '../../research/chat-thread.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { useQuestionDraft } from '../composer/question-draft.ts'
 import { changesNotice } from './answer-text.ts'
 import { askVault } from './ask-vault.ts'
 import { deleteConversation } from './history.ts'
-import { HomeConversation } from './home-conversation.ts'
 
 /** Which conversation the page shows, and what the user does with it. */
 export function useHomeChat(notify: Notify, onNewChat: () => void) {
   const t = useTranslate()
-  const [conversation, setConversation] = useState(() => new HomeConversation())
+  const [id, setId] = useState<string>(() => crypto.randomUUID())
+  const thread = threadOf(id)
+  useShownChat(thread)
   const [researchOn, setResearchOn] = useState(false)
   const [, setDraft] = useQuestionDraft()
   const [asking, run] = useBusy()
-  const busy = conversation.useState(state => state.requestId !== null) || asking
+  const busy = thread.useState(state => state.requestId !== null) || asking
   /** Counts the user's steps, so that a conversation that loads late never replaces what they did meanwhile. */
   const step = useRef(0)
 
-  function show(next: HomeConversation | null) {
+  function show(next: string | null) {
     step.current += 1
-    setConversation(next ?? new HomeConversation())
-    if (next) requestRestoreHomeChat(next.id)
+    setId(next ?? crypto.randomUUID())
+    if (next) requestRestoreHomeChat(next)
     else requestNewHomeChat()
   }
 
-  async function open(id: string) {
+  async function open(next: string) {
     const started = ++step.current
-    const loaded = id === conversation.id ? null : await HomeConversation.load(id)
-    if (loaded && step.current === started) show(loaded)
+    if (next !== id && (await threadOf(next).load()) && step.current === started) show(next)
   }
 
   function startNew() {
@@ -49,20 +51,22 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
     onNewChat()
   }
 
-  async function remove(id: string) {
-    if (!(await deleteConversation(id))) return
-    HomeConversation.discard(id)
-    if (isChatOpen({ kind: 'home', convId: id })) startNew()
+  async function remove(removed: string) {
+    if (!(await deleteConversation(removed))) return
+    const { requestId } = threadOf(removed).state
+    if (requestId) void resultOf(bridge()?.vault.cancel(requestId))
+    threadOf(removed).discard()
+    if (isChatOpen({ kind: 'home', convId: removed })) startNew()
   }
 
   async function ask(question: string, forceResearch = researchOn) {
     if (!question.trim() || busy) return
     step.current += 1
     // already now, so that leaving the page and coming back shows the answer as it arrives
-    requestRestoreHomeChat(conversation.id)
-    const answer = await run(askVault(conversation, question.trim(), forceResearch))
+    requestRestoreHomeChat(id)
+    const answer = await run(askVault(thread, question.trim(), forceResearch))
     if (forceResearch) setResearchOn(false)
-    if (conversation.error)
+    if (thread.state.error)
       setDraft(typed => (typed.text ? typed : { text: question, caret: question.length }))
     const text = answer && changesNotice(answer, t)
     if (text) notify({ text, shownMs: answer.refusedOps.length > 0 ? 12_000 : 6_000 })
@@ -85,16 +89,18 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
       window.removeEventListener(openHomeChatEvent, listener)
     }
   }, [])
-  useEffect(() => markChatOpen({ kind: 'home', convId: conversation.id }), [conversation])
-  useEffect(() => bridge()?.memory.onChanged(() => void conversation.reload()), [conversation])
 
   const toggleResearch = () => setResearchOn(!researchOn)
-  return { conversation, busy, researchOn, toggleResearch, ask, open, startNew, remove }
+  return { id, thread, busy, researchOn, toggleResearch, ask, open, startNew, remove }
 }
 
-async function conversationToRestore(): Promise<HomeConversation | null> {
+function threadOf(convId: string): ChatThread {
+  return ChatThread.of({ kind: 'home', convId })
+}
+
+async function conversationToRestore(): Promise<string | null> {
   const list = await dataForAccount(bridge()?.chats.list())
   if (!list) return null
   const choice = chooseHomeConversation({ newestMeta: list[0], now: Date.now(), intent: homeChatIntent() })
-  return choice === 'new' ? null : HomeConversation.load(choice.restore)
+  return choice !== 'new' && (await threadOf(choice.restore).load()) ? choice.restore : null
 }

@@ -41,7 +41,7 @@ export function isChatOpen(origin: ResearchOrigin | null | undefined): boolean {
   return Boolean(origin && openChats.get(originKey(origin)))
 }
 
-function originKey(origin: ResearchOrigin): string {
+export function originKey(origin: ResearchOrigin): string {
   return origin.kind === 'meeting' ? `meeting:${origin.meetingId}` : `home:${origin.convId}`
 }
 
