@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo, useState } from 'react'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { MarkdownText } from '../answers/MarkdownText.tsx'
 import { PassagePreview } from '../answers/PassagePreview.tsx'
@@ -6,7 +6,7 @@ import type { PassagePreviewItem } from '../answers/passage-preview.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
-import { usePrefersReducedMotion } from '../kit/behaviour/reduced-motion.ts'
+import { ChatLog, ChatQuestion } from '../kit/ChatLog.tsx'
 import { Chip } from '../kit/Chip.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -41,16 +41,9 @@ export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: stri
   const isEmpty = thread.useState(state => state.entries.length === 0 && !state.requestId)
   const error = thread.useState(state => state.error)
   const [preview, setPreview] = useState<PassagePreviewItem | null>(null)
-
-  const list = useRef<HTMLDivElement>(null)
-  const still = usePrefersReducedMotion()
-  useEffect(() => {
-    list.current?.scrollTo({ top: list.current.scrollHeight, behavior: still ? 'instant' : 'smooth' })
-  }, [entries, still])
-
   return (
     <>
-      <div ref={list} className={styles.messages}>
+      <ChatLog turns={entries} className={styles.messages}>
         {isEmpty && <p className={styles.empty}>{t(live ? 'chat.emptyLive' : 'chat.emptyMeeting')}</p>}
         {isEmpty && !live && (
           <div className={styles.chips}>
@@ -64,7 +57,7 @@ export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: stri
         {entries.map(entry => (
           <Turn key={entry.id} entry={entry} onPreview={setPreview} {...host} />
         ))}
-      </div>
+      </ChatLog>
       {error && (
         <div className={styles.error}>
           <Message kind="error">{error}</Message>
@@ -85,7 +78,7 @@ interface TurnProps extends Host {
 const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ...handlers }: TurnProps) {
   const t = useTranslate()
   const { id, message, offer, lookup } = entry
-  if (message.role === 'user') return <p className={styles.question}>{message.content}</p>
+  if (message.role === 'user') return <ChatQuestion text={message.content} />
   return (
     <div className={styles.answer} data-testid="chat-answer">
       {message.research ? (

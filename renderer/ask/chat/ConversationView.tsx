@@ -1,4 +1,5 @@
-import { type ReactNode, useCallback, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, useCallback, useRef } from 'react'
+import { ChatLog } from '../../kit/ChatLog.tsx'
 import { Message } from '../../kit/Message.tsx'
 import type { ChatThread } from '../../research/chat-thread.ts'
 import styles from './chat.module.css'
@@ -14,10 +15,6 @@ interface ConversationViewProps {
 
 export function ConversationView({ thread, busy, onAsk, children }: ConversationViewProps) {
   const { entries, requestId, error } = thread.useState()
-  const scroller = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    if (entries.length > 0 || error) scroller.current?.scrollTo({ top: scroller.current.scrollHeight })
-  }, [entries, error])
 
   // keeps its identity, so that streamed text redraws only its own message
   const latestAsk = useRef(onAsk)
@@ -25,7 +22,7 @@ export function ConversationView({ thread, busy, onAsk, children }: Conversation
   const ask = useCallback((question: string) => latestAsk.current(question), [])
 
   return (
-    <div ref={scroller} className={styles.conversation}>
+    <ChatLog turns={entries} className={styles.conversation}>
       {entries.length === 0 && children}
       {entries.map(entry => (
         <VaultMessage
@@ -38,6 +35,6 @@ export function ConversationView({ thread, busy, onAsk, children }: Conversation
         />
       ))}
       {error && <Message kind="error">{error}</Message>}
-    </div>
+    </ChatLog>
   )
 }

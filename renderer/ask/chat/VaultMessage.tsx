@@ -4,6 +4,7 @@ import { citationTarget, passageKeysInOrder } from '../../../common/answers/cita
 import type { AnswerExtras } from '../../../common/memory/answer-extras.ts'
 import { CitationRow } from '../../answers/CitationRow.tsx'
 import { citationTooltip, dotted } from '../../answers/passage-preview.ts'
+import { ChatQuestion, TypingDots } from '../../kit/ChatLog.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import layout from '../../kit/layout.module.css'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
@@ -34,12 +35,7 @@ export const VaultMessage = memo(function VaultMessage({
 }: VaultMessageProps) {
   const t = useTranslate()
   const { message } = entry
-  if (message.role === 'user')
-    return (
-      <p dir="auto" className={styles.question}>
-        {message.content}
-      </p>
-    )
+  if (message.role === 'user') return <ChatQuestion text={message.content} className={styles.text} />
   const text = streaming ? streamedAnswer(message.content) : shownAnswer(message.content)
   const { extras = {} } = message
   const { otherPerson, researchSuggestion } = extras
@@ -64,7 +60,11 @@ export const VaultMessage = memo(function VaultMessage({
       ) : text ? (
         <CitedAnswer {...extras} text={text} />
       ) : (
-        busy && <ThinkingDots />
+        busy && (
+          <p role="status" aria-label={t('chat.thinking')}>
+            <TypingDots />
+          </p>
+        )
       )}
       {otherPerson && (
         <Chip
@@ -130,15 +130,5 @@ function CitedAnswer({
       <CitationRow citations={citations} order={passageKeysInOrder(text)} origin="vault" />
       {searched && <MutedNote>{t(searched.key, searched.params)}</MutedNote>}
     </>
-  )
-}
-
-function ThinkingDots() {
-  return (
-    <p role="status" aria-label={useTranslate()('chat.thinking')} className={styles.dots}>
-      <span />
-      <span />
-      <span />
-    </p>
   )
 }
