@@ -4,10 +4,10 @@ import { classNames } from '../kit/class-names.ts'
 import styles from './MarkdownView.module.css'
 import { type Block, type Inline, isSafeAddress, type List, parseMarkdown } from './parse-markdown.ts'
 
-interface Passages {
+export interface Passages {
   /** With it, keys like "[S3]" and "[N12]" become buttons that answer the key. */
   onPassage?: (key: string) => void
-  passageTitle?: (key: string) => string | undefined
+  passageTitle?: (key: string) => string | null | undefined
   passageLabel?: (key: string) => string
 }
 
@@ -25,7 +25,7 @@ export const MarkdownView = memo(function MarkdownView({
   if (!source) return null
   return (
     <div className={classNames(styles.text, className)}>
-      {inOrder(parseMarkdown(source), block => drawBlock(block, passages))}
+      {drawBlocks(parseMarkdown(source), text => drawPassages(text, passages))}
     </div>
   )
 })
@@ -35,7 +35,13 @@ function inOrder<Part>(parts: Part[], draw: (part: Part) => ReactNode): ReactNod
   return parts.map((part, i) => <Fragment key={i}>{draw(part)}</Fragment>)
 }
 
-function drawBlock(block: Block, passages: Passages): ReactNode {
+type DrawText = (text: string) => ReactNode
+
+export function drawBlocks(blocks: Block[], drawText: DrawText): ReactNode {
+  return inOrder(blocks, block => drawBlock(block, drawText))
+}
+
+function drawBlock(block: Block, drawText: DrawText): ReactNode {
   switch (block.type) {
     case 'hr':
       return <hr />
@@ -46,21 +52,21 @@ function drawBlock(block: Block, passages: Passages): ReactNode {
         </pre>
       )
     case 'list':
-      return drawList(block, passages)
+      return drawList(block, drawText)
     case 'table':
-      return drawTable(block.rows, passages)
+      return drawTable(block.rows, drawText)
     case 'heading': {
       const Heading = `h${block.level}` as 'h1'
-      return <Heading>{drawInline(block.content, passages)}</Heading>
+      return <Heading>{drawInline(block.content, drawText)}</Heading>
     }
     case 'blockquote':
-      return <blockquote>{drawInline(block.content, passages)}</blockquote>
+      return <blockquote>{drawInline(block.content, drawText)}</blockquote>
     default:
-      return <p>{drawInline(block.content, passages)}</p>
+      return <p>{drawInline(block.content, drawText)}</p>
   }
 }
 
-function drawList({ ordered, start, items }: List, passages: Passages): ReactNode {
+function drawList({ ordered, start, items }: List, drawText: DrawText): ReactNode {
   const isChecklist = !ordered && items.some(({ checked }) => checked !== null)
   const Tag = (ordered ? 'ol' : 'ul') as 'ol'
   return (
@@ -68,22 +74,22 @@ function drawList({ ordered, start, items }: List, passages: Passages): ReactNod
       {inOrder(items, ({ checked, content, children }) => (
         <li>
           {isChecklist && <input type="checkbox" checked={checked === true} disabled readOnly />}
-          <span>{drawInline(content, passages)}</span>
-          {inOrder(children, list => drawList(list, passages))}
+          <span>{drawInline(content, drawText)}</span>
+          {inOrder(children, list => drawList(list, drawText))}
         </li>
       ))}
     </Tag>
   )
 }
 
-function drawTable([head = [], ...rows]: Inline[][][], passages: Passages): ReactNode {
+function drawTable([head = [], ...rows]: Inline[][][], drawText: DrawText): ReactNode {
   return (
     <div className={styles.table}>
       <table>
         <thead>
           <tr>
             {inOrder(head, cell => (
-              <th>{drawInline(cell, passages)}</th>
+              <th>{drawInline(cell, drawText)}</th>
             ))}
           </tr>
         </thead>
@@ -91,7 +97,7 @@ function drawTable([head = [], ...rows]: Inline[][][], passages: Passages): Reac
           {inOrder(rows, cells => (
             <tr>
               {inOrder(cells, cell => (
-                <td>{drawInline(cell, passages)}</td>
+                <td>{drawInline(cell, drawText)}</td>
               ))}
             </tr>
           ))}
@@ -101,11 +107,11 @@ function drawTable([head = [], ...rows]: Inline[][][], passages: Passages): Reac
   )
 }
 
-function drawInline(nodes: Inline[], passages: Passages): ReactNode {
+function drawInline(nodes: Inline[], drawText: DrawText): ReactNode {
   return inOrder(nodes, node => {
-    if (node.type === 'text') return drawText(node.value, passages)
+    if (node.type === 'text') return drawText(node.value)
     if (node.type === 'code') return <code>{node.value}</code>
-    const content = drawInline(node.content, passages)
+    const content = drawInline(node.content, drawText)
     if (node.type === 'strong') return <strong>{content}</strong>
     if (node.type === 'em') return <em>{content}</em>
     // "/notes" and "#top" would be resolved against the application's own address and handed to the browser
@@ -118,10 +124,15 @@ function drawInline(nodes: Inline[], passages: Passages): ReactNode {
   })
 }
 
-function drawText(text: string, { onPassage, passageTitle, passageLabel }: Passages): ReactNode {
+/** `keys` has one group, the key without its brackets. */
+export function drawPassages(
+  text: string,
+  { onPassage, passageTitle, passageLabel }: Passages,
+  keys = /\[([SN]\d{1,3})\]/,
+): ReactNode {
   if (!onPassage) return text
   // every second part is a key
-  return text.split(/\[([SN]\d{1,3})\]/).map((part, i) =>
+  return text.split(keys).map((part, i) =>
     i % 2 === 0 ? (
       part
     ) : (

@@ -5,7 +5,7 @@ export type Inline =
   | { type: 'strong'; content: Inline[] }
   | { type: 'em'; content: Inline[] }
 
-interface ListItem {
+export interface ListItem {
   /** Null without a task box. */
   checked: boolean | null
   content: Inline[]
