@@ -46,17 +46,14 @@ const bracketed = (keys: readonly string[]) => keys.map(key => `[${key}]`).join(
 const OPEN = '[[(【［（]'
 const CLOSE = String.raw`[\])】］）]`
 const TO_TIME = String.raw`(?:[^\p{L}\p{N}\])】］）]|\bat\b)+`
-/** A key, and the times of lines in its passage: "S3 12:05, 12:40-12:55", "S3 at 12:05". Some models add "†source". */
-const KEY = String.raw`[SNI]\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)*(?:†[\p{L}\p{N}-]*)?`
-const KEY_GROUP = new RegExp(
-  String.raw`${OPEN}\s*${KEY}(?:\s*(?:[,;、&–~〜-]|\band\b|と)\s*${KEY})*\s*${CLOSE}`,
-  'gu',
-)
-const HISTORY_KEY = String.raw`H\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)?`
-const HISTORY_GROUP = new RegExp(
-  String.raw`${OPEN}\s*${HISTORY_KEY}(?:\s*(?:[,;、&]|and)\s*${HISTORY_KEY})*\s*${CLOSE}`,
-  'gu',
-)
+/** Keys in brackets, with times of lines: "S3 12:05, 12:40-12:55", "S3 at 12:05". Some models add "†source". */
+function keyGroup(kinds: string): RegExp {
+  const key = String.raw`[${kinds}]\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)*(?:†[\p{L}\p{N}-]*)?`
+  const and = String.raw`\s*(?:[,;、&–~〜-]|\band\b|と)\s*`
+  return new RegExp(String.raw`${OPEN}\s*${key}(?:${and}${key})*\s*${CLOSE}`, 'gu')
+}
+const SOURCE_GROUP = keyGroup('SNI')
+const HISTORY_GROUP = keyGroup('H')
 const KEY_PARTS = new RegExp(
   String.raw`([SNI])(\d+)(?:\s*[–~〜-]\s*\1(\d+)|${TO_TIME}(\d[\d:]*:\d{2}))?`,
   'gu',
@@ -67,7 +64,7 @@ const KEY_PARTS = new RegExp(
  * keeps the first time that was written after its key: "[S3 12:05]".
  */
 export function normalizeSourceCitations(text: string | null | undefined): string {
-  return (text ?? '').replace(KEY_GROUP, group => {
+  return (text ?? '').replace(SOURCE_GROUP, group => {
     if (/^[(（]/.test(group) && !group.includes('S')) return group
     return bracketed(
       Array.from(group.matchAll(KEY_PARTS), ([, kind, first, last = first, clock]) =>

@@ -19,7 +19,7 @@ import { useTranslate } from '../texts/language.tsx'
 import { Field, FormatChoice, LanguageChoice, useMinutesLanguage } from './choices.tsx'
 import { ExportNotice } from './ExportNotice.tsx'
 import styles from './minutes.module.css'
-import { type ExportOutcome, minutesErrorKey } from './outcome.ts'
+import { type ExportOutcome, minutesErrorKey, useExportOutcome } from './outcome.ts'
 
 const SCOPE_TEXTS = { 5: 'bulkLatest5', 10: 'bulk10', 25: 'bulk25', 50: 'bulk50', all: 'bulkAll' } as const
 
@@ -33,7 +33,7 @@ export function BulkMinutesExport() {
   /** Null unless an export runs. */
   const [progress, setProgress] = useState<BulkProgress | null>(null)
   const [isCancelling, setCancelling] = useState(false)
-  const [outcome, setOutcome] = useState<ExportOutcome | null>(null)
+  const [outcome, setOutcome] = useExportOutcome()
 
   async function start(total: number): Promise<void> {
     setOutcome(null)

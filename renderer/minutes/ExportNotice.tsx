@@ -1,5 +1,4 @@
 import { CircleAlert, CircleCheck, X } from 'lucide-react'
-import { useEffect, useEffectEvent } from 'react'
 import { createPortal } from 'react-dom'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -9,19 +8,9 @@ import { useTranslate } from '../texts/language.tsx'
 import styles from './minutes.module.css'
 import type { ExportOutcome } from './outcome.ts'
 
-const SHOWN_MS = { error: 8000, saved: 12_000, archive: 15_000 }
-
 /** Says in the window's corner where the file went, or why there is none. */
 export function ExportNotice({ outcome, onClose }: { outcome: ExportOutcome; onClose: () => void }) {
   const t = useTranslate()
-  const close = useEffectEvent(onClose)
-  useEffect(() => {
-    const timer = setTimeout(
-      close,
-      SHOWN_MS['error' in outcome ? 'error' : outcome.counts ? 'archive' : 'saved'],
-    )
-    return () => clearTimeout(timer)
-  }, [outcome])
   const isError = 'error' in outcome
   const Icon = isError ? CircleAlert : CircleCheck
   return createPortal(

@@ -10,7 +10,7 @@ import { useTranslate } from '../texts/language.tsx'
 import { FormatChoice, LanguageChoice, useMinutesLanguage } from './choices.tsx'
 import { ExportNotice } from './ExportNotice.tsx'
 import styles from './minutes.module.css'
-import { type ExportOutcome, minutesErrorKey } from './outcome.ts'
+import { minutesErrorKey, useExportOutcome } from './outcome.ts'
 
 export function MinutesExportMenu({
   meetingId,
@@ -23,7 +23,7 @@ export function MinutesExportMenu({
   const [isOpen, setOpen] = useState(false)
   const [isExporting, setExporting] = useState(false)
   const [lang, setLang] = useMinutesLanguage()
-  const [outcome, setOutcome] = useState<ExportOutcome | null>(null)
+  const [outcome, setOutcome] = useExportOutcome()
 
   async function exportAs(format: MinutesFormat): Promise<void> {
     setOpen(false)

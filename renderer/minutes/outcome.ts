@@ -1,4 +1,5 @@
 import { ownValue } from '../../common/values.ts'
+import { usePassing } from '../kit/passing.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 
 const ERROR_TEXTS: Record<string, TextKey> = {
@@ -14,6 +15,10 @@ const ERROR_TEXTS: Record<string, TextKey> = {
 /** `counts` only for an archive. */
 export type ExportOutcome =
   { error: TextKey } | { path: string; counts?: { exported: number; skipped: number } }
+
+export function useExportOutcome() {
+  return usePassing<ExportOutcome>(outcome => ('error' in outcome ? 8000 : outcome.counts ? 15_000 : 12_000))
+}
 
 export function minutesErrorKey(code = '', isBulk = false): TextKey {
   if (isBulk && code === 'no_transcript') return 'minutes.bulkErrorNoTranscript'
