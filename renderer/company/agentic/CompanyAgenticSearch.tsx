@@ -1,8 +1,9 @@
 import { Button } from '../../kit/Button.tsx'
+import { ChatQuestion } from '../../kit/ChatLog.tsx'
 import layout from '../../kit/layout.module.css'
 import { useMemoryStore } from '../../memory/memory-store.ts'
 import { CitationSources, CitedAnswer, SearchedCount } from '../chat/CitedAnswer.tsx'
-import { Conversation, Question, TypingIndicator, Welcome } from '../chat/Conversation.tsx'
+import { Conversation, TypingIndicator, Welcome } from '../chat/Conversation.tsx'
 import { useCompanyStore } from '../company-store.ts'
 import { ErrorLine, PageHeader } from '../controls/Blocks.tsx'
 import frame from '../controls/frame.module.css'
@@ -45,7 +46,7 @@ export function CompanyAgenticSearch() {
       >
         {turn => (
           <>
-            <Question text={turn.question} />
+            <ChatQuestion text={turn.question} />
             <AgenticSteps turn={turn} />
             {turn.content && <p className={layout.small}>{t('company.agentic.answer')}</p>}
             <CitedAnswer turn={turn} />

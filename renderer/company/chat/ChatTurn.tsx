@@ -1,8 +1,9 @@
+import { ChatQuestion } from '../../kit/ChatLog.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import type { CompanyChatTurn } from '../chat-turns.ts'
 import { companyErrorText } from '../controls/texts.ts'
 import { CitationSources, CitedAnswer } from './CitedAnswer.tsx'
-import { FailedAnswer, Question, TypingIndicator } from './Conversation.tsx'
+import { FailedAnswer, TypingIndicator } from './Conversation.tsx'
 
 interface ChatTurnProps {
   turn: CompanyChatTurn
@@ -14,7 +15,7 @@ interface ChatTurnProps {
 
 export function ChatTurn({ turn, errorText, busy, onRetry }: ChatTurnProps) {
   const t = useTranslate()
-  if (turn.role === 'user') return <Question text={turn.content} />
+  if (turn.role === 'user') return <ChatQuestion text={turn.content} />
   return (
     <>
       {turn.pending && !turn.content ? (

@@ -1,6 +1,7 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
+import { ChatLog, TypingDots } from '../../kit/ChatLog.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
@@ -25,10 +26,6 @@ export function Conversation<Turn>(props: ConversationProps<Turn>) {
   const { turns, empty, placeholder, sendLabel, takesFocus, busy, onAsk, onStop, children } = props
   const t = useTranslate()
   const [typed, setTyped] = useState('')
-  const list = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    if (turns.length > 0) list.current?.scrollTo({ top: list.current.scrollHeight })
-  }, [turns])
 
   const send = () => {
     if (busy || !typed.trim()) return
@@ -37,14 +34,14 @@ export function Conversation<Turn>(props: ConversationProps<Turn>) {
   }
   return (
     <div className={styles.conversation}>
-      <div ref={list} className={styles.turns}>
+      <ChatLog turns={turns}>
         {turns.length === 0 && empty}
         {turns.map((turn, index) => (
           <div key={index} className={layout.stack} style={{ gap: 8 }}>
             {children(turn, index)}
           </div>
         ))}
-      </div>
+      </ChatLog>
       <div className={layout.fields}>
         <input
           // biome-ignore lint/a11y/noAutofocus: asking is all that the company's chat tab is for
@@ -71,12 +68,6 @@ export function Conversation<Turn>(props: ConversationProps<Turn>) {
     </div>
   )
 }
-
-export const Question = ({ text }: { text: string }) => (
-  <p dir="auto" className={styles.question}>
-    {text}
-  </p>
-)
 
 export function Welcome({
   title,
@@ -107,11 +98,7 @@ export function Welcome({
 export function TypingIndicator({ label }: { label: string }) {
   return (
     <p role="status" className={`${layout.wrap} ${layout.soft}`}>
-      <span className={styles.dots} aria-hidden>
-        <span />
-        <span />
-        <span />
-      </span>
+      <TypingDots />
       {label}
     </p>
   )

@@ -4,9 +4,10 @@ import type { CompanyResult } from '../../../common/company/errors.ts'
 import type { CompanyMeetingLine } from '../../../common/company/meetings.ts'
 import { MarkdownText } from '../../answers/MarkdownText.tsx'
 import { Card } from '../../kit/Card.tsx'
+import { ChatQuestion } from '../../kit/ChatLog.tsx'
 import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
-import { Conversation, FailedAnswer, Question, TypingIndicator } from '../chat/Conversation.tsx'
+import { Conversation, FailedAnswer, TypingIndicator } from '../chat/Conversation.tsx'
 import chatStyles from '../chat/chat.module.css'
 import { askAgain, type CompanyChatTurn, changeLast, historyOf, withQuestion } from '../chat-turns.ts'
 import { askCompany, companyApi, newCompanyRequestId } from '../company-api.ts'
@@ -44,7 +45,7 @@ export function MeetingChatSidePanel({ meetingId, lines, onCitation }: MeetingCh
       >
         {({ role, content, pending, error }, index) =>
           role === 'user' ? (
-            <Question text={content} />
+            <ChatQuestion text={content} />
           ) : (
             <>
               {pending && !content ? (
