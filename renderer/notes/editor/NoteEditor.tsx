@@ -14,7 +14,7 @@ import { blockExtensions } from './note-schema.ts'
 import { type MenuStore, noteSuggestions } from './note-suggestions.ts'
 import { NoteToken, type NoteTokenAttributes } from './note-token.ts'
 import { tablesAsLines } from './pasted-tables.ts'
-import { isPreformatted, pastedText } from './pasted-text.ts'
+import { isPreformatted, pastedText, withLinks } from './pasted-text.ts'
 import { SuggestionMenu } from './SuggestionMenu.tsx'
 import type { NoteTokenResolver } from './token-resolver.ts'
 import { typing } from './typing.ts'
@@ -75,7 +75,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
         ...typing.extensions,
       ],
       enableInputRules: typing.enableInputRules,
-      enablePasteRules: typing.enablePasteRules,
+      enablePasteRules: false,
       editorProps: {
         attributes: {
           spellcheck: 'true',
@@ -86,6 +86,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
         },
         transformPastedHTML: tablesAsLines,
         clipboardTextParser: pastedText,
+        transformPasted: withLinks,
         handlePaste(view, { clipboardData }) {
           const isCode = isPreformatted(clipboardData?.getData('text/html') ?? '')
           return isCode && view.pasteText(clipboardData!.getData('text/plain'))

@@ -35,11 +35,13 @@ const Source = Mark.create({
   renderHTML: () => ['span', { 'data-note-source': '' }, 0],
 })
 
+/** A file name such as main.py is none. */
+export const isAddress = (text: string) => /:\/\/|@|^www\./i.test(text)
+
 export const blockExtensions = [
   // a trailing paragraph would be an edit that the user never made
   StarterKit.configure({
-    // a file name such as main.py is no address
-    link: { openOnClick: false, shouldAutoLink: text => /:\/\/|@|^www\./i.test(text) },
+    link: { openOnClick: false, shouldAutoLink: isAddress },
     underline: false,
     trailingNode: false,
     code: false,

@@ -1,4 +1,6 @@
 import { Fragment, type Node, type NodeType, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import MarkdownIt from 'markdown-it'
+import { isAddress, isVerbatim } from './note-schema.ts'
 
 /** Plain text, with every line and space where it was. Indented lines are code or data, whose columns have a meaning. */
 export function pastedText(text: string, at: ResolvedPos): Slice {
@@ -35,4 +37,34 @@ export function isPreformatted(html: string): boolean {
     'text/html',
   ).body
   return childElementCount === 1 && first instanceof HTMLDivElement && first.style.whiteSpace === 'pre'
+}
+
+const { linkify } = new MarkdownIt()
+
+/** Addresses become links; signs stay. The editor's own rule copies the whole paragraph for each address. */
+export function withLinks({ content, openStart, openEnd }: Slice): Slice {
+  return new Slice(linkedContent(content), openStart, openEnd)
+}
+
+function linkedContent({ content }: Fragment): Fragment {
+  return Fragment.from(
+    content.flatMap(node => {
+      if (node.isText) return linkedText(node)
+      return node.type.spec.code ? node : node.copy(linkedContent(node.content))
+    }),
+  )
+}
+
+function linkedText(node: Node): Node[] {
+  const { link } = node.type.schema.marks
+  if (node.marks.some(mark => mark.type === link || isVerbatim(mark))) return [node]
+  const parts: Node[] = []
+  let end = 0
+  for (const { index, lastIndex, text, url } of linkify.match(node.text!) ?? []) {
+    if (!isAddress(text)) continue
+    if (index > end) parts.push(node.cut(end, index))
+    parts.push(node.cut(index, lastIndex).mark(link!.create({ href: url }).addToSet(node.marks)))
+    end = lastIndex
+  }
+  return end < node.nodeSize ? [...parts, node.cut(end)] : parts
 }

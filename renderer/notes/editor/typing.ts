@@ -57,8 +57,6 @@ const TabKey = Extension.create({
 export const typing = {
   extensions: [Typing, TabKey],
   enableInputRules: [...RULES, Typing.name],
-  // addresses become links; signs stay
-  enablePasteRules: ['link'],
 }
 
 /** Around words, as in "**Owner:**", and not in "2 ** 3 ** 4" or a path with wildcards. */

@@ -1,0 +1,37 @@
+import { Fragment, Slice } from '@tiptap/pm/model'
+import { expect, test } from 'vitest'
+import { noteSchema as schema } from './note-schema.ts'
+import { withLinks } from './pasted-text.ts'
+
+test('addresses in pasted text become links, but not in code, in links or in file names', () => {
+  const { bold, code, link } = schema.marks
+  const { codeBlock, paragraph } = schema.nodes
+  const address = 'https://example.com/a_(b)'
+  const { content } = withLinks(
+    new Slice(
+      Fragment.from([
+        paragraph!.create(null, [
+          schema.text(`see ${address}, www.example.com or main.py: `, [bold!.create()]),
+          schema.text(address, [code!.create()]),
+          schema.text(address, [link!.create({ href: 'https://example.org' })]),
+          schema.text('ann@example.com'),
+        ]),
+        codeBlock!.create(null, schema.text(address)),
+      ]),
+      1,
+      1,
+    ),
+  )
+  const links: string[][] = []
+  content.descendants(node => {
+    const mark = link!.isInSet(node.marks)
+    if (mark) links.push([node.text!, mark.attrs.href, ...node.marks.map(({ type }) => type.name)])
+  })
+  expect(links).toEqual([
+    [address, address, 'link', 'bold'],
+    ['www.example.com', 'http://www.example.com', 'link', 'bold'],
+    [address, 'https://example.org', 'link'],
+    ['ann@example.com', 'mailto:ann@example.com', 'link'],
+  ])
+  expect(content.textBetween(0, content.size)).toContain('or main.py: https')
+})
