@@ -8,11 +8,22 @@ import type {
   TimeRange,
 } from '../../../../common/memory/search.ts'
 import { distinctValues } from '../../../../common/values.ts'
-import type { SegmentPassage } from '../../search/passages/segment-rows.ts'
+import { includedMeetings } from '../../answers/opened-meetings.ts'
+import { askedPeriod } from '../../answers/period-meetings.ts'
+import type { MemoryContext } from '../../context/context.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import { getMeetingRow } from '../../rows/meetings.ts'
+import { deliveryPassages, likelyDoneCommitments } from '../../search/deliveries.ts'
+import {
+  passageFromSegment,
+  type SegmentPassage,
+  segmentById,
+  segmentWithNeighbours,
+} from '../../search/passages/segment-rows.ts'
+import { resolveNames, searchDetailed } from '../../search/search.ts'
 import type { ResearchScope } from '../tasks/task-rows.ts'
 import { planTimeRange, type ResearchPlan } from './plan.ts'
 import type { DeliveredCommitment, ResearchAnchor } from './prompts.ts'
-import type { ResearchSources } from './sources.ts'
 
 const SEARCH_LIMIT = 30
 const RESEARCH_ANCHOR_PASSAGES = 24
@@ -49,19 +60,17 @@ export interface Evidence {
 }
 
 /** Runs the plan's searches and chooses the passages to read. */
-export async function gatherEvidence(sources: ResearchSources, input: GatherInput): Promise<Evidence> {
+export async function gatherEvidence(ctx: MemoryContext, input: GatherInput): Promise<Evidence> {
+  const { db } = ctx
   const { plan, scope, signal } = input
-  const entityIds = distinctValues([...(scope.entityIds ?? []), ...sources.resolveNames(plan.entities)])
-  const results = await runSearches(sources, input, entityIds)
-  const taken = await anchorPassages(sources, input)
+  const entityIds = distinctValues([...(scope.entityIds ?? []), ...resolveNames(ctx, plan.entities)])
+  const results = await runSearches(ctx, input, entityIds)
+  const taken = await anchorPassages(ctx, input)
   const isScoped = input.anchor || scope.entityIds?.length || scope.projectIds?.length
-  const ofPeriod = isScoped ? [] : (await sources.meetingsOfPeriod(input.question)).slice(0, PERIOD_MEETINGS)
-  for (const id of ofPeriod)
-    for (const { rid, passage } of sources.spreadSegments(
-      id,
-      Math.floor(RESEARCH_MAX_PASSAGES / ofPeriod.length),
-    ))
-      taken.set(rid, passage)
+  const ofPeriod = isScoped ? [] : await meetingsOfPeriod(ctx, input.question)
+  const perMeeting = Math.floor(RESEARCH_MAX_PASSAGES / ofPeriod.length)
+  for (const { rid, passage } of ofPeriod.flatMap(id => spreadSegments(db, id, perMeeting)))
+    taken.set(rid, passage)
   signal.throwIfAborted()
   const areNearest = taken.size === 0 && results.every(({ status }) => status !== 'found')
   takeBest(taken, results, areNearest ? UNSURE_PASSAGES : RESEARCH_MAX_PASSAGES)
@@ -69,10 +78,13 @@ export async function gatherEvidence(sources: ResearchSources, input: GatherInpu
   const items = distinctItems(results.flatMap(result => result.items))
   const likelyDone = distinctItems([
     ...items.filter(({ commitmentState }) => commitmentState === 'likely_done'),
-    ...(plan.intent === 'commitments' ? sources.likelyDoneCommitments() : []),
+    ...(plan.intent === 'commitments' ? likelyDoneCommitments(ctx) : []),
   ])
   const shown = likelyDone.slice(0, MOST_DELIVERED)
-  const deliveries = sources.deliveryPassages(shown.map(({ id }) => id))
+  const deliveries = deliveryPassages(
+    ctx,
+    shown.map(({ id }) => id),
+  )
   for (const { rid, passage } of deliveries.values()) if (!taken.has(rid)) taken.set(rid, passage)
 
   const keyed = new Map(
@@ -86,7 +98,7 @@ export async function gatherEvidence(sources: ResearchSources, input: GatherInpu
     passages,
     widened: [...keyed].map(([rid, passage]) => ({
       ...passage,
-      text: sources.widenedText(rid) || passage.text,
+      text: segmentWithNeighbours(db, rid) || passage.text,
     })),
     items: items.filter(item => !likelyDone.some(({ id }) => id === item.id)).slice(0, MOST_ITEMS),
     delivered: shown.map(item => {
@@ -111,7 +123,7 @@ export async function gatherEvidence(sources: ResearchSources, input: GatherInpu
 }
 
 async function runSearches(
-  sources: ResearchSources,
+  ctx: MemoryContext,
   { question, plan, scope, signal }: GatherInput,
   entityIds: string[],
 ): Promise<SearchResult[]> {
@@ -121,7 +133,7 @@ async function runSearches(
     signal.throwIfAborted()
     const isQuestion = results.length === 0
     results.push(
-      await sources.search({
+      await searchDetailed(ctx, {
         query,
         entityIds,
         projectIds: scope.projectIds,
@@ -138,7 +150,7 @@ async function runSearches(
 
 /** The meeting of the chat is read whatever the searches find: "this meeting" matches no words. */
 async function anchorPassages(
-  sources: ResearchSources,
+  ctx: MemoryContext,
   { question, plan, anchor, signal }: GatherInput,
 ): Promise<Map<number, Passage>> {
   const taken = new Map<number, Passage>()
@@ -149,7 +161,7 @@ async function anchorPassages(
       if (taken.size < RESEARCH_ANCHOR_PASSAGES && !taken.has(rid)) taken.set(rid, passage)
   }
   signal.throwIfAborted()
-  const result = await sources.search({
+  const result = await searchDetailed(ctx, {
     query: question,
     meetingIds: [anchor.id],
     phrases: [],
@@ -158,8 +170,24 @@ async function anchorPassages(
   })
   take(segmentsOf(result))
   if (taken.size < RESEARCH_ANCHOR_SPREAD && result.coverage.meetingsInScope > 0)
-    take(sources.spreadSegments(anchor.id, RESEARCH_ANCHOR_SPREAD))
+    take(spreadSegments(ctx.db, anchor.id, RESEARCH_ANCHOR_SPREAD))
   return taken
+}
+
+/** Those of "this week", newest first, for a question that asks for nothing in particular. */
+async function meetingsOfPeriod(ctx: MemoryContext, question: string): Promise<string[]> {
+  const period = askedPeriod(question, await includedMeetings(ctx), ctx.now())
+  return period?.isGeneral ? period.meetings.slice(0, PERIOD_MEETINGS).map(({ id }) => id) : []
+}
+
+/** Up to `count` passages, evenly spread over a meeting. */
+function spreadSegments(db: MemoryDb, meetingId: string, count: number): SegmentPassage[] {
+  const rids = db.column<number>('SELECT rid FROM segments WHERE meeting_id = ? ORDER BY seq', meetingId)
+  const step = Math.max(1, rids.length / count)
+  const meeting = getMeetingRow(db, meetingId)
+  return Array.from({ length: Math.min(count, rids.length) }, (_, i) => rids[Math.floor(i * step)]!).map(
+    rid => ({ rid, passage: passageFromSegment(db, segmentById(db, rid)!, meeting, '', 0, []) }),
+  )
 }
 
 /** The lines of a meeting that has no segments yet, under row ids that no segment has. */

@@ -5,9 +5,12 @@ import type { ResearchCost, ResearchProgress, ResearchStatus } from '../../../..
 import type { SearchCoverage } from '../../../../common/memory/search.ts'
 import { estimateTokens } from '../../../../common/memory/token-budget.ts'
 import { messageOf } from '../../../../common/values.ts'
-import { DailyBackgroundLimitError, type LlmClient, type LlmRequest } from '../../../ai/llm-client.ts'
+import { DailyBackgroundLimitError, type LlmRequest } from '../../../ai/llm-client.ts'
 import { CodedError } from '../../../basics/requests.ts'
+import { withCitedUtterances } from '../../answers/cited-utterances.ts'
+import type { MemoryContext } from '../../context/context.ts'
 import { passagesByKey } from '../../prompts/evidence-blocks.ts'
+import { listEntityRows } from '../../rows/entities.ts'
 import { withCall } from '../tasks/model-cost.ts'
 import { NO_PROGRESS, NO_RESEARCH_COST, type ResearchScope, type TaskChange } from '../tasks/task-rows.ts'
 import { parseResearchClaims, type ResearchClaim, readingChunks } from './claims.ts'
@@ -21,16 +24,9 @@ import {
   type SynthesisInput,
 } from './prompts.ts'
 import { stripQuestionPreamble } from './question-preamble.ts'
-import type { ResearchSources } from './sources.ts'
 
 const RESEARCH_READ_PARALLEL = 3
 const RESEARCH_SYNTHESIS_TOKENS = 30_000
-
-export interface RunDeps {
-  llm: Pick<LlmClient, 'complete'>
-  sources: ResearchSources
-  nowIso: () => string
-}
 
 interface RunTask {
   id: string
@@ -44,13 +40,13 @@ interface RunTask {
 
 /** One run of a task: plan, search, read, write. */
 export class ResearchRun {
-  readonly #deps: RunDeps
+  readonly #ctx: MemoryContext
   readonly #task: RunTask
   #cost: ResearchCost = NO_RESEARCH_COST
   #progress: ResearchProgress = NO_PROGRESS
 
-  constructor(deps: RunDeps, task: RunTask) {
-    this.#deps = deps
+  constructor(ctx: MemoryContext, task: RunTask) {
+    this.#ctx = ctx
     this.#task = task
   }
 
@@ -68,16 +64,19 @@ export class ResearchRun {
       const outcome: TaskChange = this.#task.signal.aborted
         ? { status: 'cancelled' }
         : { status: 'failed', error: researchErrorCode(error) }
-      this.#task.update({ ...outcome, cost_json: this.#cost, finished_at: this.#deps.nowIso() })
+      this.#task.update({ ...outcome, cost_json: this.#cost, finished_at: this.#ctx.nowIso() })
     }
   }
 
   async #plan(): Promise<ResearchPlan> {
     const { question, anchor } = this.#task
-    const now = this.#deps.nowIso()
+    const now = this.#ctx.nowIso()
     this.#enter('planning', { started_at: now })
-    const prompt = buildResearchPlanPrompt(question, namedDay(now), this.#deps.sources.knownNames(), anchor)
-    const reply = await this.#askOrNull({ task: 'research_plan', ...prompt, maxTokens: 600, effort: 'low' })
+    const knownNames = listEntityRows(this.#ctx.db).map(({ name }) => name)
+    const prompt = buildResearchPlanPrompt(question, namedDay(now), knownNames, anchor)
+    const request = { task: 'research_plan', ...prompt, maxTokens: 600, effort: 'low' } as const
+    // the question alone makes a plan too
+    const reply = await this.#ask(request).catch(() => null)
     const plan = parseResearchPlan(fallbackResearchPlan(question), parseLlmJson(reply))
     this.#report({ title: plan.title, plan_json: plan })
     return plan
@@ -85,7 +84,7 @@ export class ResearchRun {
 
   async #search(plan: ResearchPlan): Promise<Evidence> {
     this.#enter('searching')
-    const evidence = await gatherEvidence(this.#deps.sources, { ...this.#task, plan })
+    const evidence = await gatherEvidence(this.#ctx, { ...this.#task, plan })
     const { passages, coverage } = evidence
     this.#progress = {
       ...this.#progress,
@@ -116,7 +115,7 @@ export class ResearchRun {
     const read: Array<{ claims: ResearchClaim[]; failure?: string }> = []
     for (let end = RESEARCH_READ_PARALLEL; read.length < chunks.length; end += RESEARCH_READ_PARALLEL) {
       const batch = chunks.slice(read.length, end).map(async chunk => {
-        const prompt = buildResearchReadPrompt(question, chunk, this.#deps.sources.ownerName(), anchor)
+        const prompt = buildResearchReadPrompt(question, chunk, this.#ctx.ownerDisplayName(), anchor)
         try {
           const reply = await this.#ask({ task: 'research_read', ...prompt, maxTokens: 1_500, effort: 'low' })
           if (!parseLlmJson(reply)) return { claims: [], failure: 'llm_incomplete' }
@@ -137,7 +136,6 @@ export class ResearchRun {
 
   async #write(plan: ResearchPlan, evidence: Evidence, claims: ResearchClaim[]): Promise<void> {
     const { question, anchor } = this.#task
-    const { nowIso, sources } = this.#deps
     this.#enter('writing')
     const prompt = fittedSynthesisPrompt({
       ...evidence,
@@ -146,8 +144,8 @@ export class ResearchRun {
       claims,
       intent: plan.intent,
       shape: plan.shape,
-      today: namedDay(nowIso()),
-      ownerName: sources.ownerName(),
+      today: namedDay(this.#ctx.nowIso()),
+      ownerName: this.#ctx.ownerDisplayName(),
     })
     const reply = await this.#ask({ task: 'research_synthesis', ...prompt, maxTokens: 2_500 })
     this.#cost = { ...this.#cost, aiUses: 1 }
@@ -157,13 +155,13 @@ export class ResearchRun {
       claims,
     )
     if (!answer) throw new Error('The model gave no answer.')
-    const cited = await sources.citedUtterances(citations)
+    const cited = await withCitedUtterances(this.#ctx, citations)
     this.#enter('done', {
       answer,
       citations_json: cited,
       result_status: evidence.status,
       coverage_json: evidence.coverage,
-      finished_at: nowIso(),
+      finished_at: this.#ctx.nowIso(),
       error: null,
     })
   }
@@ -180,18 +178,13 @@ export class ResearchRun {
   }
 
   async #ask(request: LlmRequest): Promise<string> {
-    const { text, usage } = await this.#deps.llm.complete({
+    const { text, usage } = await this.#ctx.llm.complete({
       ...request,
       ref: this.#task.id,
       signal: this.#task.signal,
     })
     this.#cost = withCall(this.#cost, usage)
     return text
-  }
-
-  /** For calls that the run can do without. */
-  #askOrNull(request: LlmRequest): Promise<string | null> {
-    return this.#ask(request).catch(() => null)
   }
 }
 

@@ -5,6 +5,7 @@ import type {
   ResearchTask,
 } from '../../../../common/memory/research.ts'
 import { inBackground } from '../../../basics/in-background.ts'
+import type { MemoryContext } from '../../context/context.ts'
 import { newId } from '../../db/ids.ts'
 import { type MemoryDb, placeholders } from '../../db/memory-db.ts'
 import { deviceId } from '../../db/meta.ts'
@@ -27,22 +28,16 @@ import {
   updateTaskRow,
 } from '../tasks/task-rows.ts'
 import type { ResearchAnchor } from './prompts.ts'
-import { ResearchRun, type RunDeps } from './research-run.ts'
+import { ResearchRun } from './research-run.ts'
 
 const RESEARCH_MAX_RUNNING = 3
 const RESEARCH_MAX_PER_HOUR = 12
 const RESEARCH_MAX_PER_DAY = 60
 const ACTIVE: readonly ResearchStatus[] = ['queued', 'planning', 'searching', 'reading', 'writing']
 
-interface ResearchRunnerDeps extends RunDeps {
-  db: MemoryDb
-  /** Pushes a task after each change. */
-  send: (task: ResearchTask) => void
-}
-
 /** The research tasks of one open memory: takes them in, runs three at a time and resumes them after a restart. */
 export class ResearchRunner {
-  readonly #deps: ResearchRunnerDeps
+  readonly #ctx: MemoryContext
   readonly #db: MemoryDb
   readonly #queue: string[] = []
   readonly #running = new Map<string, AbortController>()
@@ -50,13 +45,13 @@ export class ResearchRunner {
   readonly #liveLines = new Map<string, string[]>()
   #isClosed = false
 
-  constructor(deps: ResearchRunnerDeps) {
-    this.#deps = deps
-    this.#db = deps.db
+  constructor(ctx: MemoryContext) {
+    this.#ctx = ctx
+    this.#db = ctx.db
   }
 
   start(request: ResearchStartRequest): ResearchTask {
-    const now = this.#deps.nowIso()
+    const now = this.#ctx.nowIso()
     this.#checkRateLimits(now)
     const { entityIds, projectIds, timeRange, originMeetingId } = request
     const id = newId('rt')
@@ -109,14 +104,14 @@ export class ResearchRunner {
     this.#liveLines.delete(id)
     const running = this.#running.get(id)
     if (running) running.abort()
-    else this.#update(id, { status: 'cancelled', finished_at: this.#deps.nowIso() })
+    else this.#update(id, { status: 'cancelled', finished_at: this.#ctx.nowIso() })
     return true
   }
 
   remove(id: string): boolean {
     if (!getTaskRow(this.#db, id)) return false
     this.cancel(id)
-    this.#update(id, { deleted_at: this.#deps.nowIso() })
+    this.#update(id, { deleted_at: this.#ctx.nowIso() })
     return true
   }
 
@@ -197,7 +192,7 @@ export class ResearchRunner {
     try {
       const scope = scopeOf(row)
       const update = (change: TaskChange) => this.#update(id, change)
-      await new ResearchRun(this.#deps, {
+      await new ResearchRun(this.#ctx, {
         id,
         question,
         scope,
@@ -220,7 +215,7 @@ export class ResearchRunner {
 
   #emit(id: string): ResearchTask | null {
     const task = this.get(id)
-    if (task) this.#deps.send(task)
+    if (task) this.#ctx.push('research:update', task)
     return task
   }
 }
