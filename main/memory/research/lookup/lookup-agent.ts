@@ -3,12 +3,12 @@ import { DAY_MS, HOUR_MS, namedDay } from '../../../../common/clock.ts'
 import type { LookupCost, LookupRequest, LookupUpdate } from '../../../../common/memory/lookup.ts'
 import { messageOf } from '../../../../common/values.ts'
 import { neutralizeQuoted } from '../../../ai/data-block.ts'
-import type { LlmClient } from '../../../ai/llm-client.ts'
 import { inBackground } from '../../../basics/in-background.ts'
+import type { MemoryContext } from '../../context/context.ts'
 import { NO_COST, withCall } from '../tasks/model-cost.ts'
 import { RateLimitError } from '../tasks/rate-limit.ts'
 import { type LookupAnswer, parseLookupAction } from './actions.ts'
-import { type LookupSources, LookupTools } from './lookup-tools.ts'
+import { LookupTools } from './lookup-tools.ts'
 import { parseLookupSources, rewriteLookupCitations, separateCitations } from './meeting-refs.ts'
 import { LOOKUP_MAX_STEPS, lookupFirstMessage, lookupSystemPrompt } from './prompts.ts'
 
@@ -21,14 +21,6 @@ const NO_STEPS_LEFT = 'No steps left. Reply now with your answer action, from wh
 
 let sequence = 0
 
-interface LookupAgentDeps {
-  llm: Pick<LlmClient, 'complete'>
-  sources: LookupSources
-  now: () => Date
-  ownerName: () => string | null
-  send: (update: LookupUpdate) => void
-}
-
 interface Lookup {
   id: string
   request: LookupRequest
@@ -38,17 +30,17 @@ interface Lookup {
 
 /** Answers a meeting chat's question from earlier meetings: the model lists, searches and reads, one step a reply. */
 export class LookupAgent {
-  readonly #deps: LookupAgentDeps
+  readonly #ctx: MemoryContext
   readonly #running = new Map<string, AbortController>()
   #starts: number[] = []
 
-  constructor(deps: LookupAgentDeps) {
-    this.#deps = deps
+  constructor(ctx: MemoryContext) {
+    this.#ctx = ctx
   }
 
   /** Returns the lookup's id at once; progress and the answer are pushed. */
   start(request: LookupRequest): string {
-    const now = this.#deps.now().getTime()
+    const now = this.#ctx.now().getTime()
     this.#starts = this.#starts.filter(at => now - at < DAY_MS)
     const inHour = this.#starts.filter(at => now - at < HOUR_MS).length
     if (inHour >= LOOKUP_MAX_PER_HOUR || this.#starts.length >= LOOKUP_MAX_PER_DAY) throw new RateLimitError()
@@ -75,14 +67,11 @@ export class LookupAgent {
   }
 
   async #run(lookup: Lookup): Promise<void> {
-    const { sources, now } = this.#deps
     try {
       // the caller learns the id before the first update
       await setImmediate()
       this.#send(lookup, { step: 'start' })
-      const tools = new LookupTools(sources, lookup.request, now().toISOString(), step =>
-        this.#send(lookup, { step }),
-      )
+      const tools = new LookupTools(this.#ctx, lookup.request, step => this.#send(lookup, { step }))
       const answer = await this.#converse(lookup, tools)
       if (answer === null) return this.#send(lookup, { status: 'done' })
       const text = separateCitations(answer.text)
@@ -108,12 +97,11 @@ export class LookupAgent {
 
   /** Null when the model has nothing to add to the quick answer. */
   async #converse(lookup: Lookup, tools: LookupTools): Promise<LookupAnswer | null> {
-    const { llm, now, ownerName } = this.#deps
     const { id, request, signal } = lookup
     let history: Array<{ role: string; content: string }> = []
     let pending = lookupFirstMessage(request, {
-      today: namedDay(now()),
-      ownerName: ownerName(),
+      today: namedDay(this.#ctx.now()),
+      ownerName: this.#ctx.ownerDisplayName(),
       ...tools.background(),
     })
 
@@ -121,7 +109,7 @@ export class LookupAgent {
       signal.throwIfAborted()
       const isForced = step >= LOOKUP_MAX_STEPS || lookup.cost.inputTokens > LOOKUP_INPUT_TOKENS
       const user = isForced ? `${pending}\n\n${NO_STEPS_LEFT}` : pending
-      const { text, usage } = await llm.complete({
+      const { text, usage } = await this.#ctx.llm.complete({
         task: 'lookup',
         ref: id,
         system: lookupSystemPrompt,
@@ -145,7 +133,7 @@ export class LookupAgent {
   }
 
   #send({ id, request: { requestId, meetingId }, cost }: Lookup, change: Partial<LookupUpdate>): void {
-    this.#deps.send({
+    this.#ctx.push('chat:lookup', {
       lookupId: id,
       requestId,
       meetingId,

@@ -1,10 +1,14 @@
 import { formatClock } from '../../../../common/clock.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
-import type { LookupPassage, LookupRequest, LookupSource } from '../../../../common/memory/lookup.ts'
+import type { LookupRequest, LookupSource } from '../../../../common/memory/lookup.ts'
 import { distinctValues } from '../../../../common/values.ts'
+import type { MemoryContext } from '../../context/context.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
 import { dayOf, newestFirst } from '../../db/times.ts'
+import { getEntityRow } from '../../rows/entities.ts'
+import { searchDetailed } from '../../search/search.ts'
 import type { LookupAction } from './actions.ts'
-import type { ListedMeeting, MeetingFilter } from './meeting-reads.ts'
+import { type ListedMeeting, listMeetingsForLookup, readMeetingLines } from './meeting-reads.ts'
 import { CURRENT_REF, type MeetingRef, MeetingRefs } from './meeting-refs.ts'
 import type { LookupBackground } from './prompts.ts'
 import {
@@ -12,18 +16,8 @@ import {
   fitLines,
   keywordLines,
   linesAround,
-  type MeetingLines,
   parseClockTime,
 } from './transcript-lines.ts'
-
-/** What a lookup reads of the memory. */
-export interface LookupSources {
-  listMeetings(filter: MeetingFilter): ListedMeeting[]
-  search(query: string, excludeMeetingId: string): Promise<LookupPassage[]>
-  /** The whole meeting when no times are given. */
-  readMeeting(meetingId: string, fromSec?: number, toSec?: number): MeetingLines | null
-  personBrief(entityId: string): { name: string; about: string | null } | null
-}
 
 type ActionOf<Name> = Extract<LookupAction, { action: Name }>
 
@@ -34,36 +28,32 @@ const QUOTED_LINES = 8
 /** Carries out the model's actions during one lookup. Each answers the model's next message. */
 export class LookupTools {
   readonly refs = new MeetingRefs()
-  readonly #sources: LookupSources
+  readonly #ctx: MemoryContext
   readonly #request: LookupRequest
   readonly #onStep: (step: string) => void
   readonly #currentLines: string[]
   readonly #peopleMeetings = new Map<string, ListedMeeting>()
   readonly #transcripts = new Map<string, string[]>()
 
-  constructor(
-    sources: LookupSources,
-    request: LookupRequest,
-    nowIso: string,
-    onStep: (step: string) => void,
-  ) {
-    this.#sources = sources
+  constructor(ctx: MemoryContext, request: LookupRequest, onStep: (step: string) => void) {
+    this.#ctx = ctx
     this.#request = request
     this.#onStep = onStep
     this.#currentLines = request.currentLines.slice(-CURRENT_LINES)
     if (this.#currentLines.length === 0) return
     const title = request.language === 'Japanese' ? 'この会議' : 'this meeting'
-    this.refs.setCurrent({ meetingId: request.meetingId, title, date: nowIso })
+    this.refs.setCurrent({ meetingId: request.meetingId, title, date: ctx.nowIso() })
     this.#transcripts.set(request.meetingId, this.#currentLines)
   }
 
   /** Who is involved and what the quick answer had, for the first message. */
   background(): Pick<LookupBackground, 'people' | 'excerpts'> {
     const { participantEntityIds, hints, meetingId } = this.#request
+    const { db } = this.#ctx
     const people = participantEntityIds.slice(0, 6).flatMap(id => {
-      const person = id === SELF_ID ? null : this.#sources.personBrief(id)
+      const person = id === SELF_ID ? null : personBrief(db, id)
       if (!person) return []
-      const meetings = this.#sources.listMeetings({ personId: id, excludeId: meetingId, limit: 8 })
+      const meetings = listMeetingsForLookup(db, { personId: id, excludeId: meetingId, limit: 8 })
       for (const meeting of meetings) this.#peopleMeetings.set(meeting.id, meeting)
       return { ...person, meetings: meetings.map(meeting => this.#row(meeting)) }
     })
@@ -85,7 +75,7 @@ export class LookupTools {
     if (source.atSec === null) return source
     const [from, to] = [Math.max(0, source.atSec - 20), source.atSec + 45]
     // whole segments come back, which may begin minutes before the cited line
-    const around = this.#sources.readMeeting(source.meetingId, from, to)?.lines ?? []
+    const around = readMeetingLines(this.#ctx.db, source.meetingId, from, to)?.lines ?? []
     const { lines } = currentLinesWindow(around, from, to)
     const quote = linesAround(lines.length > 0 ? lines : around, source.atSec, QUOTED_LINES).join('\n')
     return quote ? { ...source, quote } : source
@@ -93,7 +83,7 @@ export class LookupTools {
 
   #list({ person, title, from, to }: ActionOf<'meetings'>): string {
     this.#onStep(`meetings:${person ?? ''}`)
-    const meetings = this.#sources.listMeetings({
+    const meetings = listMeetingsForLookup(this.#ctx.db, {
       person,
       title,
       from,
@@ -114,11 +104,13 @@ export class LookupTools {
   }
 
   async #searchAll(query: string): Promise<string> {
-    const passages = await this.#sources.search(query, this.#request.meetingId)
+    const { passages } = await searchDetailed(
+      this.#ctx,
+      { query, excludeMeetingId: this.#request.meetingId, limit: 12, includeItems: false },
+      { semanticTimeoutMs: 1_500 },
+    )
     const matches = (meeting: Omit<MeetingRef, 'ref'>, lines: string[]) =>
       keywordLines(lines, query, 3).map(line => `${this.refs.refOf(meeting)} ${titled(meeting)} ${line}`)
-    const opening = (passage: LookupPassage) =>
-      `${this.refs.refOf(passage)} [${formatClock(passage.startSec)}] ${titled(passage)}: ${passage.text.replace(/\s+/g, ' ').slice(0, 280)}`
     const newest = [...this.#peopleMeetings.values()].sort((a, b) => newestFirst(a.date, b.date)).slice(0, 4)
 
     const lines = distinctValues([
@@ -126,9 +118,13 @@ export class LookupTools {
       ...newest.flatMap(meeting =>
         matches({ ...meeting, meetingId: meeting.id }, this.#transcript(meeting.id)),
       ),
-      ...passages.slice(0, 12).flatMap(passage => {
-        const found = matches(passage, passage.text.split('\n'))
-        return found.length > 0 ? found : opening(passage)
+      ...passages.flatMap(({ meetingId, meetingTitle, meetingDate, startSec, text }) => {
+        const meeting = { meetingId, title: meetingTitle, date: meetingDate }
+        const found = matches(meeting, text.split('\n'))
+        const opening = text.replace(/\s+/g, ' ').slice(0, 280)
+        return found.length > 0
+          ? found
+          : `${this.refs.refOf(meeting)} [${formatClock(startSec)}] ${titled(meeting)}: ${opening}`
       }),
     ])
     return lines.length > 0
@@ -147,7 +143,7 @@ export class LookupTools {
     const read =
       meeting.ref === CURRENT_REF
         ? currentLinesWindow(this.#currentLines, from, to)
-        : this.#sources.readMeeting(meeting.meetingId, from, to)
+        : readMeetingLines(this.#ctx.db, meeting.meetingId, from, to)
     if (!read?.lines.length) return `${ref} has no transcript there.`
     const length = read.durationSec ? ` of ${formatClock(read.durationSec)}` : ''
     const lines = fitLines(read.lines, time === null ? 0 : Math.floor(read.lines.length / 2))
@@ -158,7 +154,7 @@ export class LookupTools {
   }
 
   #transcript(meetingId: string): string[] {
-    const lines = this.#transcripts.get(meetingId) ?? this.#sources.readMeeting(meetingId)?.lines ?? []
+    const lines = this.#transcripts.get(meetingId) ?? readMeetingLines(this.#ctx.db, meetingId)?.lines ?? []
     this.#transcripts.set(meetingId, lines)
     return lines
   }
@@ -174,6 +170,13 @@ export class LookupTools {
       .filter(Boolean)
       .join(' | ')
   }
+}
+
+function personBrief(db: MemoryDb, entityId: string) {
+  const entity = getEntityRow(db, entityId)
+  if (!entity || entity.archived) return null
+  const summary = db.scalar<string>('SELECT text FROM entity_summaries WHERE entity_id = ?', entityId)
+  return { name: entity.name, about: summary?.replace(/\s+/g, ' ').slice(0, 300) || null }
 }
 
 function titled({ title, date }: { title: string; date: string }): string {
