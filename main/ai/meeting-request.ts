@@ -1,5 +1,6 @@
+import type { SettingsStore } from '../settings/settings-store.ts'
 import { askModel } from './llm-answer.ts'
-import type { LlmEndpoint, LlmGateway } from './llm-gateway.ts'
+import { type LlmGateway, relayHeaders } from './llm-gateway.ts'
 
 /** The sender's name of everything that the application asks about a meeting. */
 export const MEETING_REQUEST_TITLE = 'Pellwyn Meeting Transcription'
@@ -14,18 +15,37 @@ export interface MeetingRequest {
   provider?: { sort: 'throughput' }
 }
 
+interface AskOptions {
+  /** Lets the relay serve it from its cheaper tier. */
+  background?: boolean
+  mayBeEmpty?: boolean
+  title?: string
+}
+
 /** One whole answer about a meeting. These calls leave no usage record. */
 export async function askAboutMeeting(
   gateway: LlmGateway,
-  { url, token }: LlmEndpoint,
   { system, user, ...options }: MeetingRequest,
-  { headers, mayBeEmpty }: { headers?: Record<string, string>; mayBeEmpty?: boolean } = {},
+  { background, mayBeEmpty, title = MEETING_REQUEST_TITLE }: AskOptions = {},
 ): Promise<string> {
+  const endpoint = await gateway.resolveLlmEndpoint()
+  const headers = background ? relayHeaders(endpoint, 'background', 'background') : {}
   const messages = [
     { role: 'system', content: system },
     { role: 'user', content: user },
   ]
-  const body = { ...options, stream: false, messages }
-  const post = { url, token, title: MEETING_REQUEST_TITLE, headers, body }
+  const post = { ...endpoint, title, headers, body: { ...options, stream: false, messages } }
   return (await askModel(gateway, post, { mayBeEmpty })).text
+}
+
+export type AskChatModel = (request: Omit<MeetingRequest, 'model'>, options?: AskOptions) => Promise<string>
+
+export function chatModelName(settings: Pick<SettingsStore, 'get'>, gateway: LlmGateway): string {
+  return settings.get('chatLlmModel') || gateway.endpoints.modelChat
+}
+
+/** Asks the model that the user chose for chats. */
+export function chatModel(settings: Pick<SettingsStore, 'get'>, gateway: LlmGateway): AskChatModel {
+  return (request, options) =>
+    askAboutMeeting(gateway, { ...request, model: chatModelName(settings, gateway) }, options)
 }

@@ -5,7 +5,7 @@ import { withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
-import { type LlmGateway, relayHeaders } from './llm-gateway.ts'
+import type { LlmGateway } from './llm-gateway.ts'
 import { askAboutMeeting, type MeetingRequest } from './meeting-request.ts'
 import {
   cleanTitle,
@@ -36,7 +36,6 @@ export class SummaryGenerator {
   /** Stores and answers the summary; a meeting without words gets a text that says so, which isn't stored. */
   async generateSummary(meetingId: string, metadata: MeetingMetadata, utterances: Lines): Promise<string> {
     const { gateway, settings, library } = this.#deps
-    const endpoint = await gateway.resolveLlmEndpoint()
     const selfName = this.#safeSelfName()
     const speakers = selfName
       ? withUserAsMe(metadata.speakers ?? [], metadata, { name: selfName })
@@ -62,7 +61,7 @@ export class SummaryGenerator {
       temperature: 0.3,
     }
     const ask = async (reasoning: MeetingRequest['reasoning']) =>
-      summaryIn(await askAboutMeeting(gateway, endpoint, { ...request, reasoning }, { mayBeEmpty: true }))
+      summaryIn(await askAboutMeeting(gateway, { ...request, reasoning }, { mayBeEmpty: true }))
     // a model can spend its whole budget on thinking
     const text = (await ask({ effort: 'high' })) || (await ask({ enabled: false }))
     if (!text)
@@ -76,10 +75,8 @@ export class SummaryGenerator {
     const { gateway } = this.#deps
     const transcriptText = formatTranscriptForLLM(utterances, metadata.speakers)
     if (transcriptText.trim().length < 20) return null
-    const endpoint = await gateway.resolveLlmEndpoint()
     const text = await askAboutMeeting(
       gateway,
-      endpoint,
       {
         ...titlePrompt(transcriptText),
         model: gateway.endpoints.modelChat,
@@ -87,7 +84,7 @@ export class SummaryGenerator {
         temperature: 0.4,
         reasoning: { effort: 'low' },
       },
-      { headers: relayHeaders(endpoint, 'background', 'background'), mayBeEmpty: true },
+      { background: true, mayBeEmpty: true },
     )
     return cleanTitle(text)
   }

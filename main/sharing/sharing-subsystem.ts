@@ -1,7 +1,7 @@
 import type { AuthService } from '../accounts/auth-service.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import type { AiSubsystem } from '../ai/ai-subsystem.ts'
-import { askAboutMeeting } from '../ai/meeting-request.ts'
+import { chatModel } from '../ai/meeting-request.ts'
 import type { Push } from '../basics/push.ts'
 import { textOf } from '../basics/requests.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
@@ -86,17 +86,14 @@ export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
   }
 }
 
-async function askWhichPerson({ ai: { gateway }, settings }: SharingDeps, system: string): Promise<string> {
+function askWhichPerson({ ai: { gateway }, settings }: SharingDeps, system: string): Promise<string> {
   const request = {
     system,
     user: 'Decide now. Reply with the JSON object only.',
-    model: settings.get('chatLlmModel') || gateway.endpoints.modelChat,
     provider: { sort: 'throughput' },
     reasoning: { effort: 'high' },
     max_tokens: 200,
     temperature: 0,
   } as const
-  return askAboutMeeting(gateway, await gateway.resolveLlmEndpoint(), request, {
-    headers: { 'X-Title': 'Tavrine Share Import' },
-  })
+  return chatModel(settings, gateway)(request, { title: 'Tavrine Share Import' })
 }

@@ -17,7 +17,7 @@ import type { RecordingService } from '../../library/recording-service.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { LlmReplyError } from '../llm-gateway.ts'
-import type { AskChatModel } from '../meeting-model.ts'
+import type { AskChatModel } from '../meeting-request.ts'
 import { finalNotesPrompt, rollingNotesPrompt } from './notes-prompts.ts'
 
 interface NotesGeneratorDeps {

@@ -5,7 +5,7 @@ import { noteItems, renderSections } from '../../../common/meeting-notes/renderi
 import type { AccountScope } from '../../basics/account-scope.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import { mainText } from '../../texts/main-text.ts'
-import type { AskChatModel } from '../meeting-model.ts'
+import type { AskChatModel } from '../meeting-request.ts'
 import { translateItems } from './translation-items.ts'
 
 interface NotesTranslatorDeps {

@@ -3,7 +3,7 @@ import type { AccountScope } from '../../basics/account-scope.ts'
 import { SingleFlight } from '../../basics/single-flight.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import { mainText } from '../../texts/main-text.ts'
-import type { AskChatModel } from '../meeting-model.ts'
+import type { AskChatModel } from '../meeting-request.ts'
 import { translateItems } from './translation-items.ts'
 
 interface TranscriptTranslatorDeps {

@@ -3,7 +3,7 @@ import { languageName } from '../../../common/languages.ts'
 import type { TranslationItem } from '../../../common/meeting-notes/renderings.ts'
 import { isRecord } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
-import type { AskChatModel } from '../meeting-model.ts'
+import type { AskChatModel } from '../meeting-request.ts'
 
 const BATCH_SIZE = 60
 

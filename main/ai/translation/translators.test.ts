@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MeetingData, MeetingNotes, NotesSection, StoredLine } from '../../../common/meeting.ts'
-import type { AskChatModel } from '../meeting-model.ts'
+import type { AskChatModel } from '../meeting-request.ts'
 import { NotesTranslator } from './notes-translator.ts'
 import { TranscriptTranslator } from './transcript-translator.ts'
 
