@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
 import { askModel } from './llm-answer.ts'
@@ -8,13 +8,13 @@ const PARTIAL = 'The team decided not to'
 
 /** Asks a provider that gives these replies in turn. */
 function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => void, mayBeEmpty = false) {
-  const fetch = vi.fn(async (_url: string, _init: { body: string }) => replies.shift()!)
+  const fetch = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => replies.shift()!)
+  onTestFinished(() => fetch.mockRestore())
   const gateway = new LlmGateway({
     endpoints: serviceEndpoints({ llmGateway: 'http://provider' } as ServiceHosts),
     webBase: '',
     settings: { getApiKey: async () => 'key-123' },
     backend: { proxyAvailable: () => false, getSupabaseBearer: async () => '' },
-    fetch: fetch as unknown as typeof globalThis.fetch,
   })
   const body = { stream, max_tokens: 32, messages: [] }
   const answer = askModel(
@@ -22,7 +22,10 @@ function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => v
     { url: 'http://provider', token: 'key-123', body },
     { onDelta, mayBeEmpty },
   )
-  return { answer, budgets: () => fetch.mock.calls.map(([, init]) => JSON.parse(init.body).max_tokens) }
+  return {
+    answer,
+    budgets: () => fetch.mock.calls.map(([, init]) => JSON.parse(String(init?.body)).max_tokens),
+  }
 }
 
 const whole = (content: string | null, finish_reason: string | null = 'stop', more = {}) =>

@@ -24,7 +24,6 @@ interface AskOptions {
   onDelta?: (text: string) => void
   /** For callers that do something of their own about an empty answer. */
   mayBeEmpty?: boolean
-  now?: () => number
 }
 
 interface Answer {
@@ -75,12 +74,11 @@ function unlessTooMuch(error: unknown): null {
 }
 
 async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): Promise<Read> {
-  const { onDelta = () => {}, now = Date.now } = options
   const reply = await gateway.post(post)
   const answer: Read = {
     text: '',
     usage: null,
-    repliedAt: now(),
+    repliedAt: Date.now(),
     firstPieceAt: null,
     namesTier: reply.headers.has('X-Tavrine-Tier-Served'),
     isCut: false,
@@ -115,8 +113,8 @@ async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): P
     hasEnded ||= payload === '[DONE]'
     const piece = take(parseJson(payload))
     if (!piece) return
-    answer.firstPieceAt ??= now()
-    onDelta(piece)
+    answer.firstPieceAt ??= Date.now()
+    options.onDelta?.(piece)
   }
   const decoder = new TextDecoder()
   let unfinished = ''

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { languageModelRoutes } from '../../local-services/language-model/routes.ts'
 import { Router } from '../../local-services/router.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
@@ -22,15 +22,14 @@ beforeAll(async () => {
   base = `http://127.0.0.1:${await service.listen(0)}`
 })
 afterAll(() => service.close())
+afterEach(() => vi.restoreAllMocks())
 
 interface Setup {
   key?: string
-  fetch?: typeof fetch
   bearer?: () => Promise<string>
-  now?: () => number
 }
 
-function client({ key, fetch, bearer = async () => TOKEN, now }: Setup = {}) {
+function client({ key, bearer = async () => TOKEN }: Setup = {}) {
   const endpoints = serviceEndpoints({ llmGateway: `${base}/models` } as ServiceHosts)
   const settings = { getApiKey: async () => key ?? null }
   const reports: UsageReport[] = []
@@ -39,13 +38,11 @@ function client({ key, fetch, bearer = async () => TOKEN, now }: Setup = {}) {
     webBase: base,
     settings,
     backend: { proxyAvailable: () => true, getSupabaseBearer: bearer },
-    fetch,
   })
   const llm = new LlmClient({
     gateway,
     defaultModel: () => 'chat-model',
     onUsage: report => reports.push(report),
-    now,
   })
   return { llm, reports, endpoints }
 }
@@ -129,21 +126,18 @@ test('a stream cut into any chunks gives the same text, and its usage is recorde
     const chunks = Array.from({ length: Math.ceil(bytes.length / size) }, (_, i) =>
       bytes.slice(i * size, (i + 1) * size),
     )
-    let clock = 0
-    const { llm, reports } = client({
-      fetch: async () =>
-        new Response(
-          new ReadableStream({
-            start(controller) {
-              for (const chunk of chunks) controller.enqueue(chunk)
-              controller.close()
-            },
-          }),
-        ),
-      now: () => {
-        clock += 10
-        return clock
+    const { llm, reports } = client()
+    const stream = new ReadableStream({
+      start(controller) {
+        for (const chunk of chunks) controller.enqueue(chunk)
+        controller.close()
       },
+    })
+    vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response(stream))
+    let clock = 0
+    vi.spyOn(Date, 'now').mockImplementation(() => {
+      clock += 10
+      return clock
     })
     const pieces: string[] = []
     const { text } = await llm.stream({ ...request, ref: 'm1', onDelta: piece => pieces.push(piece) })
@@ -226,7 +220,8 @@ test('both ways give the same vectors; similar texts lie nearer than others', as
 
 test('a reply that lacks vectors is a failure, or the texts would count as indexed', async () => {
   for (const reply of [{ error: { code: 502, message: 'Overloaded' } }, { data: [{ embedding: [1, 2] }] }]) {
-    const { llm, reports } = client({ key: OWN_KEY, fetch: async () => Response.json(reply) })
+    const { llm, reports } = client({ key: OWN_KEY })
+    vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json(reply))
     await expect(llm.embed(['a', 'b'], 'm1')).rejects.toMatchObject({ code: 'llm_incomplete' })
     expect(reports).toEqual([])
   }

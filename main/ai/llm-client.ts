@@ -40,7 +40,6 @@ interface LlmClientDeps {
   /** The user's chat model. */
   defaultModel: () => string
   onUsage: (report: UsageReport) => void
-  now?: () => number
 }
 
 /** The account's share of background work is used up; it comes back at midnight UTC. */
@@ -61,15 +60,11 @@ const TITLE = 'Tavrine'
 /** Asks the language model for memory, research, home chat and live translation; keeps nothing between calls. */
 export class LlmClient {
   readonly #gateway: LlmGateway
-  readonly #defaultModel: () => string
-  readonly #onUsage: (report: UsageReport) => void
-  readonly #now: () => number
+  readonly #deps: LlmClientDeps
 
-  constructor({ gateway, defaultModel, onUsage, now = Date.now }: LlmClientDeps) {
-    this.#gateway = gateway
-    this.#defaultModel = defaultModel
-    this.#onUsage = onUsage
-    this.#now = now
+  constructor(deps: LlmClientDeps) {
+    this.#gateway = deps.gateway
+    this.#deps = deps
   }
 
   complete(request: LlmRequest): Promise<LlmResult> {
@@ -85,7 +80,7 @@ export class LlmClient {
     if (texts.length === 0) return { model: RELAY_EMBED_MODEL, dims: 0, vectors: [] }
     const inputs = texts.map(text => (text ?? '').slice(0, EMBEDDED_CHARACTERS))
     const endpoint = await this.#gateway.resolveLlmEndpoint(signal)
-    const start = this.#now()
+    const start = Date.now()
     const answer = await (endpoint.byo
       ? this.#embedAtGateway(inputs, endpoint, signal)
       : this.#embedAtRelay(inputs, endpoint, signal))
@@ -106,8 +101,8 @@ export class LlmClient {
     const { task, history = [], user, maxTokens = DEFAULT_TOKENS, effort, signal, onDelta } = request
     const tier: LlmTier = LLM_TASK_TIERS[task]
     const endpoint = await this.#gateway.resolveLlmEndpoint(signal)
-    const start = this.#now()
-    const defaultModel = this.#defaultModel()
+    const start = Date.now()
+    const defaultModel = this.#deps.defaultModel()
     const turns = history.filter(
       ({ role, content }) => (role === 'user' || role === 'assistant') && content.trim(),
     )
@@ -124,7 +119,7 @@ export class LlmClient {
       ...(endpoint.byo ? { usage: { include: true } } : {}),
     }
     const post = { ...this.#request(endpoint, endpoint.url, task, signal), body }
-    const answer = await askModel(this.#gateway, post, { onDelta, now: this.#now }).catch(asLlmError)
+    const answer = await askModel(this.#gateway, post, { onDelta }).catch(asLlmError)
     const usage = usageOf(answer.usage, {
       ttftMs: answer.firstPieceAt === null ? null : answer.firstPieceAt - start,
       totalMs: this.#since(start),
@@ -176,12 +171,12 @@ export class LlmClient {
   }
 
   #since(start: number): number {
-    return Math.max(0, this.#now() - start)
+    return Math.max(0, Date.now() - start)
   }
 
   #record(task: LlmTask, ref: string | null | undefined, usage: LlmUsage): LlmUsage {
     try {
-      this.#onUsage({ task, ref: ref ?? null, usage })
+      this.#deps.onUsage({ task, ref: ref ?? null, usage })
     } catch {
       // the answer counts more than its bookkeeping
     }

@@ -19,7 +19,6 @@ interface LlmGatewayDeps {
   webBase: string
   settings: Pick<SettingsStore, 'getApiKey'>
   backend: Pick<BackendApi, 'proxyAvailable' | 'getSupabaseBearer'>
-  fetch?: typeof fetch
 }
 
 export interface LlmPost {
@@ -98,10 +97,9 @@ export class LlmGateway {
 
   /** Returns a successful reply whose body is still to be read; fails with `LlmReplyError` on any other. */
   async post({ url, token, body, title, headers, signal }: LlmPost): Promise<Response> {
-    const send = this.#deps.fetch ?? fetch
     let reply: Response
     try {
-      reply = await send(url, {
+      reply = await fetch(url, {
         method: 'POST',
         headers: {
           Authorization: `Bearer ${token}`,

@@ -21,7 +21,7 @@ interface SummaryGeneratorDeps {
   gateway: LlmGateway
   settings: Pick<SettingsStore, 'get'>
   library: { updateSummary: (meetingId: string, text: string) => Promise<void> }
-  /** What the user is called; may fail while nobody is signed in. */
+  /** What the user is called. */
   selfNameProvider: () => string | null
 }
 
@@ -35,8 +35,8 @@ export class SummaryGenerator {
 
   /** Stores and answers the summary; a meeting without words gets a text that says so, which isn't stored. */
   async generateSummary(meetingId: string, metadata: MeetingMetadata, utterances: Lines): Promise<string> {
-    const { gateway, settings, library } = this.#deps
-    const selfName = this.#safeSelfName()
+    const { gateway, settings, library, selfNameProvider } = this.#deps
+    const selfName = selfNameProvider()
     const speakers = selfName
       ? withUserAsMe(metadata.speakers ?? [], metadata, { name: selfName })
       : metadata.speakers
@@ -87,13 +87,5 @@ export class SummaryGenerator {
       { background: true, mayBeEmpty: true },
     )
     return cleanTitle(text)
-  }
-
-  #safeSelfName(): string | null {
-    try {
-      return this.#deps.selfNameProvider()?.trim() || null
-    } catch {
-      return null
-    }
   }
 }
