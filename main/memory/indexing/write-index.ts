@@ -8,77 +8,49 @@ import { insertRow } from '../rows/write-row.ts'
 import {
   type IndexRequest,
   isExcluded,
-  isIndexCurrent,
   type PreparedIndex,
   type PreparedSegment,
-  preparedSegments,
   segmentTokens,
 } from './prepare-index.ts'
-import {
-  finalUtterances,
-  firstPiece,
-  lineIdOf,
-  speakerLabelOf,
-  spokenText,
-  transcriptContentHash,
-} from './segments.ts'
+import { firstPiece, lineIdOf, speakerLabelOf, spokenText } from './segments.ts'
 import { erasedSpeakerIds, meetingPeople } from './speakers.ts'
 
-interface IndexResult {
-  meetingId: string
-  segments: number
-  changed: boolean
-  contentHash: string | null
-  skipped?: 'tombstoned' | 'missing'
-}
-
-type WriteRequest = IndexRequest & { now: string; prepared?: PreparedIndex | null }
-
-/** Replaces a meeting's segments, links and speakers in one transaction, unless they are current. */
-export function indexMeeting(db: MemoryDb, request: WriteRequest): IndexResult {
-  const { item, data, store, prepared } = request
+/**
+ * Replaces a meeting's segments, links and speakers in one transaction. Without `prepared` they are current, and only
+ * what the library tells of the meeting is updated. Returns whether the segments changed.
+ */
+export function indexMeeting(
+  db: MemoryDb,
+  request: IndexRequest & { prepared: PreparedIndex | null; now: string },
+): boolean {
+  const { item, data, store, prepared, now } = request
   const meetingId = item.id
-  const nothing = { meetingId, segments: 0, changed: false, contentHash: null }
-  if (hasTombstone(db, 'meeting', meetingId)) return { ...nothing, skipped: 'tombstoned' }
-  const writeRow = () => upsertMeetingRow(db, item, data, isExcluded(request), request.now)
-  if (!data) {
-    writeRow()
-    return { ...nothing, skipped: 'missing' }
-  }
-  const utterances = finalUtterances(data)
-  const contentHash = transcriptContentHash(utterances)
-  if (isIndexCurrent(db, request, contentHash)) {
-    const isRenamed = getMeetingRow(db, meetingId)?.title !== data.metadata.title
-    db.tx(() => {
-      writeRow()
-      if (isRenamed) retitleSegments(db, meetingId, data.metadata.title)
-    })
-    const segments = db.scalar('SELECT COUNT(*) FROM segments WHERE meeting_id = ?', meetingId) ?? 0
-    return { ...nothing, segments, contentHash }
-  }
+  if (hasTombstone(db, 'meeting', meetingId)) return false
   return db.tx(() => {
-    writeRow()
-    noteCorrectedLines(db, meetingId, data.utterances, request.now)
+    const titleBefore = getMeetingRow(db, meetingId)?.title
+    upsertMeetingRow(db, item, data, isExcluded(request), now)
+    if (!data) return false
+    const { metadata } = data
+    if (!prepared) {
+      if (titleBefore !== metadata.title) retitleSegments(db, meetingId, metadata.title)
+      return false
+    }
+    noteCorrectedLines(db, meetingId, data.utterances, now)
     clearMeetingSegments(db, meetingId)
-    const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, data.metadata)
+    const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, metadata)
     const erased = erasedSpeakerIds(db, data)
-    const speakers = data.metadata.speakers.map(speaker =>
+    const speakers = metadata.speakers.map(speaker =>
       erased.has(speaker.id) ? { ...speaker, label: '' } : speaker,
     )
     writeSpeakers(db, meetingId, speakers, bySpeaker)
     writeAttendees(db, meetingId, attendees)
-    const segments =
-      prepared?.hash === contentHash
-        ? prepared.segments
-        : [...preparedSegments(db, utterances, attendees, erased, data.metadata.title)]
-    writeSegments(db, meetingId, segments, bySpeaker)
+    writeSegments(db, meetingId, prepared.segments, bySpeaker)
     db.run(
-      'UPDATE meetings SET content_hash = ?, indexed_hash = ?, embedded_hash = NULL WHERE id = ?',
-      contentHash,
-      contentHash,
+      'UPDATE meetings SET content_hash = ?1, indexed_hash = ?1, embedded_hash = NULL WHERE id = ?2',
+      prepared.hash,
       meetingId,
     )
-    return { meetingId, segments: segments.length, changed: true, contentHash }
+    return true
   })
 }
 

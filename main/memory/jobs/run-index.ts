@@ -20,9 +20,10 @@ export async function runIndex(
   const { db } = ctx
   const item = (await ctx.meetings.list()).find(({ id }) => id === meetingId)
   if (!item) return
-  const request = { item, data: await ctx.meetings.get(meetingId), force }
-  const prepared = await prepareMeetingIndex(db, { ...request, store: ctx.identity.store })
-  const { changed } = indexMeeting(db, { ...request, store: ctx.identity.store, prepared, now: ctx.nowIso() })
+  const meeting = { item, data: await ctx.meetings.get(meetingId) }
+  const prepared = await prepareMeetingIndex(db, { ...meeting, store: ctx.identity.store, force })
+  // the user may have excluded the meeting meanwhile
+  const changed = indexMeeting(db, { ...meeting, store: ctx.identity.store, prepared, now: ctx.nowIso() })
 
   const row = getMeetingRow(db, meetingId)
   if (!row?.content_hash) return
