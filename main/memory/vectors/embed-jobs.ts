@@ -4,13 +4,17 @@ import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding, queueReconcile } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
-import type { SegmentRow } from '../db/row-types.ts'
 import { getItemRow } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { embeddingBatches, isPlaceholderSummary } from './embedding-inputs.ts'
 import { upsertVector, type VectorOwner } from './vector-store.ts'
 
-type SegmentText = Pick<SegmentRow, 'rid' | 'text'>
+/** What gets a vector: a segment by its row id, a summary by its meeting's id, an item by its own. */
+interface Embedded {
+  type: VectorOwner
+  id: string
+  text: string
+}
 
 const MOST_ITEMS = 2_000
 
@@ -29,16 +33,22 @@ export async function runEmbed(ctx: MemoryContext, meetingId: string): Promise<v
     )
   }
   if (!wanted()) return
-  const modelBefore = embedModel(db)
-  if (!(await embedSegments(ctx, meetingId, wanted))) return
-  // a new model also wiped the vectors of this meeting that had counted as current
-  if (embedModel(db) !== modelBefore && !(await embedSegments(ctx, meetingId, wanted))) return
-
   const written = (await ctx.meetings.get(meetingId))?.summary
+  if (!wanted()) return
   const summary = written && !isPlaceholderSummary(written) ? written : null
-  if (!wanted()) return
-  await embedSummary(ctx, meetingId, summary, wanted)
-  if (!wanted()) return
+  const segments = db.all<Embedded>(
+    `SELECT 'segment' AS type, CAST(rid AS TEXT) AS id, text FROM segments WHERE meeting_id = ? ORDER BY seq`,
+    meetingId,
+  )
+  const opening = segments.slice(0, 3).map(({ text }) => text)
+  const parts = [
+    ...segments,
+    { type: 'summary', id: meetingId, text: summary ?? opening.join('\n') } as const,
+  ]
+  const modelBefore = embedModel(db)
+  if (!(await embedChanged(ctx, meetingId, parts, wanted))) return
+  // a new model also wiped the vectors of this meeting that had counted as current
+  if (embedModel(db) !== modelBefore && !(await embedChanged(ctx, meetingId, parts, wanted))) return
   db.run(
     'UPDATE meetings SET embedded_hash = content_hash, summary_hash = ? WHERE id = ?',
     summary && hash64(summary),
@@ -49,8 +59,8 @@ export async function runEmbed(ctx: MemoryContext, meetingId: string): Promise<v
 
 export async function runEmbedItems(ctx: MemoryContext): Promise<void> {
   const { db } = ctx
-  const items = db.all<{ id: string; text: string }>(
-    `SELECT id, statement || ' ' || COALESCE(object_text, '') AS text FROM items i
+  const items = db.all<Embedded>(
+    `SELECT 'item' AS type, id, statement || ' ' || COALESCE(object_text, '') AS text FROM items i
      WHERE status = 'active'
        AND NOT EXISTS (SELECT 1 FROM vectors WHERE owner_type = 'item' AND owner_id = i.id)
        AND NOT EXISTS (SELECT 1 FROM meetings WHERE id = i.source_meeting_id AND excluded)
@@ -60,47 +70,28 @@ export async function runEmbedItems(ctx: MemoryContext): Promise<void> {
     if (!ctx.settings.semanticIndex) return
     const answer = await embed(ctx, batch.inputs, 'items')
     if (!answer || !db.isOpen || !usesModel(db, answer.model)) return
-    // an item may have been deleted while the service answered
-    const owners = batch.items.map(({ id, text }) => (getItemRow(db, id) ? { id, text } : null))
-    storeVectors(ctx, 'item', null, owners, answer)
+    storeVectors(ctx, null, batch.items, answer)
   }
 }
 
 /** False when it had to stop early. */
-async function embedSegments(ctx: MemoryContext, meetingId: string, wanted: () => boolean): Promise<boolean> {
+async function embedChanged(
+  ctx: MemoryContext,
+  meetingId: string,
+  parts: readonly Embedded[],
+  wanted: () => boolean,
+): Promise<boolean> {
   const { db } = ctx
-  const pending = db
-    .all<SegmentText>('SELECT rid, text FROM segments WHERE meeting_id = ? ORDER BY seq', meetingId)
-    .filter(({ rid, text }) => !isEmbedded(db, 'segment', String(rid), text))
-  for (const batch of embeddingBatches(pending, ({ text }) => text)) {
+  const hashOf = ({ type, id }: Embedded) =>
+    db.scalar<string>('SELECT text_hash FROM vectors WHERE owner_type = ? AND owner_id = ?', type, id)
+  const changed = parts.filter(part => hashOf(part) !== hash64(part.text))
+  for (const batch of embeddingBatches(changed, ({ text }) => text)) {
     const answer = await embed(ctx, batch.inputs, meetingId)
     if (!answer || !wanted()) return false
     if (!usesModel(db, answer.model)) switchModel(ctx, answer.model)
-    storeVectors(
-      ctx,
-      'segment',
-      meetingId,
-      batch.items.map(({ rid, text }) => ({ id: String(rid), text })),
-      answer,
-    )
+    storeVectors(ctx, meetingId, batch.items, answer)
   }
   return true
-}
-
-async function embedSummary(
-  ctx: MemoryContext,
-  meetingId: string,
-  summary: string | null,
-  wanted: () => boolean,
-): Promise<void> {
-  const { db } = ctx
-  const text =
-    summary ??
-    db.column('SELECT text FROM segments WHERE meeting_id = ? ORDER BY seq LIMIT 3', meetingId).join('\n')
-  if (!text.trim() || isEmbedded(db, 'summary', meetingId, text)) return
-  const answer = await embed(ctx, [text.slice(0, 8_000)], meetingId)
-  if (answer && wanted() && usesModel(db, answer.model))
-    storeVectors(ctx, 'summary', meetingId, [{ id: meetingId, text }], answer)
 }
 
 async function embed(ctx: MemoryContext, inputs: string[], ref: string): Promise<EmbedResult | null> {
@@ -114,37 +105,20 @@ async function embed(ctx: MemoryContext, inputs: string[], ref: string): Promise
 
 function storeVectors(
   ctx: MemoryContext,
-  ownerType: VectorOwner,
   meetingId: string | null,
-  owners: Array<{ id: string; text: string } | null>,
+  owners: readonly Embedded[],
   { model, vectors }: EmbedResult,
 ): void {
+  const { db } = ctx
   const now = ctx.nowIso()
-  ctx.db.tx(() => {
-    owners.forEach((owner, i) => {
-      const vec = vectors[i]
-      if (owner && vec?.length)
-        upsertVector(ctx.db, {
-          ownerType,
-          ownerId: owner.id,
-          meetingId,
-          model,
-          vec,
-          textHash: hash64(owner.text),
-          now,
-        })
+  db.tx(() => {
+    owners.forEach(({ type, id, text }, i) => {
+      // an item may have been deleted while the service answered
+      if (type === 'item' && !getItemRow(db, id)) return
+      const vec = vectors[i]!
+      upsertVector(db, { ownerType: type, ownerId: id, meetingId, model, vec, textHash: hash64(text), now })
     })
   })
-}
-
-function isEmbedded(db: MemoryDb, ownerType: VectorOwner, ownerId: string, text: string): boolean {
-  return (
-    db.scalar<string>(
-      'SELECT text_hash FROM vectors WHERE owner_type = ? AND owner_id = ?',
-      ownerType,
-      ownerId,
-    ) === hash64(text)
-  )
 }
 
 const embedModel = (db: MemoryDb) => getMeta(db, 'embed_model')
