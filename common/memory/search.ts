@@ -1,6 +1,6 @@
 import type { MemoryItem } from './records.ts'
 
-/** UTC calendar days, the last one included. */
+/** The user's days, "YYYY-MM-DD"; `to` is included, and a missing end means no bound. */
 export interface TimeRange {
   from?: string
   to?: string
@@ -29,6 +29,7 @@ export interface PersonCandidate {
   disambiguator: string | null
   lastMetAt: string | null
   sharedMeetings: number
+  /** How many of the other people in question they have been in a meeting with. */
   coAttendeeOverlap: number
   /** 0 to 1; null without a known voice. */
   voiceScore: number | null

@@ -1,11 +1,5 @@
 import { DAY_MS, localDay } from '../clock.ts'
-
-/** Days are the user's, "YYYY-MM-DD"; `to` is included, and a missing end means no bound. */
-interface TimeRange {
-  from?: string
-  to?: string
-  source?: 'parsed'
-}
+import type { TimeRange } from '../memory/search.ts'
 
 export interface ParsedTime {
   range: TimeRange | null

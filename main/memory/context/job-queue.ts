@@ -91,7 +91,7 @@ export class JobQueue {
   /** The payload that the job of this key would run with, if there is one. */
   payloadOf(key: string): Record<string, unknown> | undefined {
     const json = this.#deps.db.scalar<string>('SELECT payload_json FROM jobs WHERE key = ?', key)
-    return json === undefined ? undefined : readPayload(json)
+    return json === undefined ? undefined : fieldsOf(parseJson(json))
   }
 
   pendingCount(): number {
@@ -250,11 +250,6 @@ export class JobQueue {
   }
 }
 
-function readPayload(json: string): Record<string, unknown> {
-  const payload = parseJson(json)
-  return fieldsOf(payload)
-}
-
 function jobOf({ kind, payload_json }: JobRow): Job {
-  return { kind, payload: readPayload(payload_json) } as Job
+  return { kind, payload: fieldsOf(parseJson(payload_json)) } as Job
 }

@@ -1,6 +1,5 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { EvidenceRef, MemoryItem } from '../../../common/memory/records.ts'
-import type { Passage } from '../../../common/memory/search.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -13,12 +12,10 @@ import { pendingCompletionIds } from '../rows/proposals.ts'
 import { itemView } from '../rows/record-views.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
-import { passageFromSegment, segmentAt } from './passages/segment-rows.ts'
+import { passageFromSegment, type SegmentPassage, segmentAt } from './passages/segment-rows.ts'
 
 /** The passage that shows that a promise was kept. */
-interface DeliveryPassage {
-  passage: Passage
-  rid: number
+interface DeliveryPassage extends SegmentPassage {
   quote: string
 }
 

@@ -6,8 +6,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 
 export function loadSettings(db: MemoryDb): MemoryServiceSettings {
-  const stored = parseJson(getMeta(db, 'settings') ?? '')
-  return patched(DEFAULT_MEMORY_SETTINGS, fieldsOf(stored))
+  return patched(DEFAULT_MEMORY_SETTINGS, fieldsOf(parseJson(getMeta(db, 'settings') ?? '')))
 }
 
 export function setSettings(

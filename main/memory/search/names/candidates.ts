@@ -3,21 +3,13 @@ import type { NameVerdict, PersonCandidate } from '../../../../common/memory/sea
 import { newestFirst } from '../../db/times.ts'
 
 /** What is known about one of the people whom a name may mean. */
-export interface CandidateEvidence {
-  entityId: string
-  name: string
-  disambiguator: string | null
-  lastMetAt: string | null
-  sharedMeetings: number
+export interface CandidateEvidence extends Omit<PersonCandidate, 'score'> {
   /** The name is one of their full names or aliases, not only their first name. */
-  exact: boolean
-  attendee: boolean
-  explicitLink: boolean
-  /** How many of the other people in question they have been in a meeting with. */
-  coAttendeeOverlap: number
-  orgMatch: boolean
-  projectMatch: boolean
-  voiceScore: number | null
+  exact?: boolean
+  attendee?: boolean
+  explicitLink?: boolean
+  orgMatch?: boolean
+  projectMatch?: boolean
 }
 
 const RECENT_MS = 90 * DAY_MS
@@ -42,19 +34,8 @@ function candidateScore(evidence: CandidateEvidence, nowIso: string): number {
 export function scoreCandidates(evidence: readonly CandidateEvidence[], nowIso: string): PersonCandidate[] {
   return evidence
     .map(known => {
-      const { entityId, name, disambiguator, lastMetAt, sharedMeetings, coAttendeeOverlap, voiceScore } =
-        known
-      const score = candidateScore(known, nowIso)
-      return {
-        entityId,
-        name,
-        disambiguator,
-        lastMetAt,
-        sharedMeetings,
-        coAttendeeOverlap,
-        voiceScore,
-        score,
-      }
+      const { exact, attendee, explicitLink, orgMatch, projectMatch, ...candidate } = known
+      return { ...candidate, score: candidateScore(known, nowIso) }
     })
     .sort(
       (a, b) => b.score - a.score || newestFirst(a.lastMetAt, b.lastMetAt) || a.name.localeCompare(b.name),

@@ -46,8 +46,8 @@ export function resolveQueryEntities(
       candidateEvidence(db, names, id, {
         disambiguator: roleDisambiguator(db, id, names),
         exact: exact.includes(id),
-        attendee: attendees?.has(id) ?? false,
-        explicitLink: linked?.has(id) ?? false,
+        attendee: attendees?.has(id),
+        explicitLink: linked?.has(id),
       }),
     )
     const candidates = scoreCandidates(evidence, nowIso)

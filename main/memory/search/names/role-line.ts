@@ -32,14 +32,6 @@ export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameRes
   )
 }
 
-function attendanceStats(db: MemoryDb, entityId: string): { last: string | null; count: number } {
-  return db.get<{ last: string | null; count: number }>(
-    `SELECT MAX(m.date) AS last, COUNT(*) AS count FROM meeting_entities e JOIN meetings m ON m.id = e.meeting_id
-     WHERE e.entity_id = ? AND e.role = 'attendee'`,
-    entityId,
-  )!
-}
-
 /** A candidate's name and attendance, with whatever else the caller knows of them. */
 export function candidateEvidence(
   db: MemoryDb,
@@ -47,19 +39,17 @@ export function candidateEvidence(
   entityId: string,
   known: Partial<CandidateEvidence>,
 ): CandidateEvidence {
-  const { last, count } = attendanceStats(db, entityId)
+  const attended = db.get<Pick<CandidateEvidence, 'lastMetAt' | 'sharedMeetings'>>(
+    `SELECT MAX(m.date) AS lastMetAt, COUNT(*) AS sharedMeetings
+     FROM meeting_entities e JOIN meetings m ON m.id = e.meeting_id WHERE e.entity_id = ? AND e.role = 'attendee'`,
+    entityId,
+  )!
   return {
     entityId,
     name: names.name(entityId),
     disambiguator: null,
-    lastMetAt: last,
-    sharedMeetings: count,
-    exact: false,
-    attendee: false,
-    explicitLink: false,
+    ...attended,
     coAttendeeOverlap: 0,
-    orgMatch: false,
-    projectMatch: false,
     voiceScore: null,
     ...known,
   }
