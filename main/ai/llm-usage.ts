@@ -1,5 +1,5 @@
 import type { LlmTask } from '../../common/language-model/llm-task.ts'
-import { isRecord } from '../../common/values.ts'
+import { fieldsOf, isRecord } from '../../common/values.ts'
 import type { LlmTier } from './llm-tasks.ts'
 
 /** What one finished call took. Counts and cost are the provider's own, 0 where it names none. */
@@ -22,30 +22,18 @@ export interface UsageReport {
   usage: LlmUsage
 }
 
-export interface ProviderUsage {
-  prompt_tokens: number
-  completion_tokens: number
-  total_tokens: number
-  cost: number
-  cached_prompt_tokens?: number
-  tier?: string
-}
+/** What the provider counted. */
+export type ProviderUsage = Omit<LlmUsage, 'ttftMs' | 'totalMs' | 'tier'>
 
 /** Providers leave out or misname what they don't count. */
 export function normalizeUsage(value: unknown): ProviderUsage | null {
   if (!isRecord(value)) return null
-  const details = isRecord(value.prompt_tokens_details) ? value.prompt_tokens_details : {}
-  const cached =
-    typeof value.cached_prompt_tokens === 'number'
-      ? value.cached_prompt_tokens
-      : numberOrZero(details.cached_tokens)
+  const { cached_tokens } = fieldsOf(value.prompt_tokens_details)
   return {
-    prompt_tokens: numberOrZero(value.prompt_tokens),
-    completion_tokens: numberOrZero(value.completion_tokens),
-    total_tokens: numberOrZero(value.total_tokens),
-    cost: numberOrZero(value.cost),
-    ...(cached || typeof value.cached_prompt_tokens === 'number' ? { cached_prompt_tokens: cached } : {}),
-    ...(typeof value.tier === 'string' ? { tier: value.tier } : {}),
+    inputTokens: numberOrZero(value.prompt_tokens),
+    outputTokens: numberOrZero(value.completion_tokens),
+    cachedInputTokens: numberOrZero(value.cached_prompt_tokens ?? cached_tokens),
+    usd: numberOrZero(value.cost),
   }
 }
 
@@ -53,26 +41,18 @@ export function normalizeUsage(value: unknown): ProviderUsage | null {
 export function addUsage(a: ProviderUsage | null, b: ProviderUsage | null): ProviderUsage | null {
   if (!a || !b) return a ?? b
   return {
-    ...b,
-    prompt_tokens: a.prompt_tokens + b.prompt_tokens,
-    completion_tokens: a.completion_tokens + b.completion_tokens,
-    total_tokens: a.total_tokens + b.total_tokens,
-    cost: a.cost + b.cost,
-    cached_prompt_tokens: (a.cached_prompt_tokens ?? 0) + (b.cached_prompt_tokens ?? 0),
+    inputTokens: a.inputTokens + b.inputTokens,
+    outputTokens: a.outputTokens + b.outputTokens,
+    cachedInputTokens: a.cachedInputTokens + b.cachedInputTokens,
+    usd: a.usd + b.usd,
   }
 }
 
 export function usageOf(
-  provider: ProviderUsage | null,
+  counted: ProviderUsage | null,
   measured: Pick<LlmUsage, 'ttftMs' | 'totalMs' | 'tier'>,
 ): LlmUsage {
-  return {
-    inputTokens: provider?.prompt_tokens ?? 0,
-    outputTokens: provider?.completion_tokens ?? 0,
-    cachedInputTokens: provider?.cached_prompt_tokens ?? 0,
-    usd: provider?.cost ?? 0,
-    ...measured,
-  }
+  return { inputTokens: 0, outputTokens: 0, cachedInputTokens: 0, usd: 0, ...counted, ...measured }
 }
 
 function numberOrZero(value: unknown): number {
