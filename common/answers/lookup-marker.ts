@@ -1,5 +1,9 @@
-import { matchesAny } from '../questions/cue-patterns.ts'
-import { isPresentMomentQuestion, needsMeetingHistory, type RoutingOptions } from '../questions/routing.ts'
+import {
+  isPresentMomentQuestion,
+  matchesAny,
+  needsMeetingHistory,
+  type RoutingOptions,
+} from '../questions/routing.ts'
 
 /** With this, an answer of the meeting chat asks for a lookup in the user's earlier meetings. */
 export const lookupMarker = '<<LOOKUP>>'
