@@ -43,6 +43,11 @@ export function distinctValues<T>(values: Iterable<T | null | undefined>): T[] {
   return [...new Set(values)].filter((value): value is T => Boolean(value))
 }
 
+/** Each record once, in the order first seen. */
+export function distinctById<T extends { id: string }>(records: readonly T[]): T[] {
+  return [...new Map(records.map(record => [record.id, record])).values()]
+}
+
 /** A copy as it would come back from a JSON file: fields without a value vanish. */
 export function deepCopy<T>(value: T): T {
   return value === undefined ? value : JSON.parse(JSON.stringify(value))

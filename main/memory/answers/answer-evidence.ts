@@ -4,7 +4,7 @@ import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage, QueryEntity, SearchResult } from '../../../common/memory/search.ts'
 import { trimToTokens } from '../../../common/memory/token-budget.ts'
 import { JAPANESE } from '../../../common/scripts.ts'
-import { distinctValues } from '../../../common/values.ts'
+import { distinctById, distinctValues } from '../../../common/values.ts'
 import { dataBlock } from '../../ai/data-block.ts'
 import { queryText } from '../../identity/home-chat/conversation.ts'
 import type { MemoryContext, ReadContext } from '../context/context.ts'
@@ -70,12 +70,12 @@ export async function gatherAnswerEvidence(
   const budget = lastPeriod?.isGeneral ? ANSWER_PASSAGE_BUDGET / 2 : ANSWER_PASSAGE_BUDGET
   const kept = passagesWithinBudget(found, isUnsure ? UNSURE_PASSAGE_BUDGET : budget)
   const ofPeriod = lastPeriod?.isGeneral ? await periodPassages(ctx, lastPeriod.meetings, kept) : []
-  const items = [
+  const items = distinctById([
     ...result.items
       .filter(({ evidence }) => !asked || evidence.some(({ meetingId }) => isAsked(meetingId)))
       .slice(0, MOST_ITEMS),
     ...ownCommitments(read, openable),
-  ].filter(({ id }, i, all) => all.findIndex(item => item.id === id) === i)
+  ])
   const shown = [...kept, ...ofPeriod]
   const passages = numberPassages([...shown, ...itemSources(ctx.db, items, shown)])
   const named = result.queryEntities.slice(0, 6)

@@ -86,24 +86,15 @@ export function buildCoverageBlock(
   status: SearchStatus | 'near',
   timeRange: TimeRange | null,
 ): string {
-  const {
-    meetingsInScope,
-    totalMeetings,
-    indexedInScope,
-    semantic,
-    embeddedInScope,
-    excludedMeetings,
-    droppedForBudget,
-  } = coverage
-  const embedded = semantic === 'off' ? '' : ` (${embeddedInScope} embedded)`
+  const { semantic, excludedMeetings, droppedForBudget, unread } = coverage
+  const embedded = semantic === 'off' ? '' : ` (${coverage.embeddedInScope} embedded)`
   return [
     `Status: ${STATUS_TEXTS[status]}`,
-    `Meetings in scope: ${meetingsInScope} of ${totalMeetings}; text indexed: ${indexedInScope}; semantic: ${semantic}${embedded}`,
+    `Meetings in scope: ${coverage.meetingsInScope} of ${coverage.totalMeetings}; text indexed: ${coverage.indexedInScope}; semantic: ${semantic}${embedded}`,
     timeRange && `Date range searched: ${timeRange.from || 'start'} to ${timeRange.to || 'now'}`,
     excludedMeetings && `Excluded by the user: ${excludedMeetings} meetings`,
     droppedForBudget && `Not shown for length: ${droppedForBudget} further passages`,
-    coverage.unread &&
-      `Found but not read, because the language model service failed: ${coverage.unread.passages} passages`,
+    unread && `Found but not read, because the language model service failed: ${unread.passages} passages`,
   ]
     .filter(Boolean)
     .join('\n')

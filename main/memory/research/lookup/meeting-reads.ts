@@ -1,7 +1,7 @@
 /** Plain reads of the memory's meetings. One that the user excluded is never listed or read. */
 import { namesAny } from '../../../../common/identity/name-in-text.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
-import { distinctValues, isRecord, parseJson } from '../../../../common/values.ts'
+import { distinctById, distinctValues, isRecord, parseJson } from '../../../../common/values.ts'
 import { idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { MeetingRow } from '../../db/row-types.ts'
@@ -88,7 +88,7 @@ export function openableMeetings(
     ...known.flatMap(personId => listMeetingsForLookup(db, { personId, excludeId, limit: 5 })),
     ...listMeetingsForLookup(db, { excludeId, limit: limit + 6 }),
   ].filter(({ durationSec }) => (durationSec ?? 60) >= 60)
-  return [...new Map(meetings.map(meeting => [meeting.id, meeting])).values()].slice(0, limit)
+  return distinctById(meetings).slice(0, limit)
 }
 
 /** The lines of every segment that overlaps the window. */

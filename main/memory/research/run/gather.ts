@@ -7,7 +7,7 @@ import type {
   SearchStatus,
   TimeRange,
 } from '../../../../common/memory/search.ts'
-import { distinctValues } from '../../../../common/values.ts'
+import { distinctById, distinctValues } from '../../../../common/values.ts'
 import { includedMeetings } from '../../answers/opened-meetings.ts'
 import { askedPeriod } from '../../answers/period-meetings.ts'
 import type { MemoryContext } from '../../context/context.ts'
@@ -75,8 +75,8 @@ export async function gatherEvidence(ctx: MemoryContext, input: GatherInput): Pr
   const areNearest = taken.size === 0 && results.every(({ status }) => status !== 'found')
   takeBest(taken, results, areNearest ? UNSURE_PASSAGES : RESEARCH_MAX_PASSAGES)
 
-  const items = distinctItems(results.flatMap(result => result.items))
-  const likelyDone = distinctItems([
+  const items = distinctById(results.flatMap(result => result.items))
+  const likelyDone = distinctById([
     ...items.filter(({ commitmentState }) => commitmentState === 'likely_done'),
     ...(plan.intent === 'commitments' ? likelyDoneCommitments(ctx) : []),
   ])
@@ -239,10 +239,6 @@ function takeBest(taken: Map<number, Passage>, results: SearchResult[], most: nu
 
 function segmentsOf({ passages, passageRids }: SearchResult): SegmentPassage[] {
   return passages.map((passage, i) => ({ rid: passageRids[i]!, passage }))
-}
-
-function distinctItems(items: MemoryItem[]): MemoryItem[] {
-  return [...new Map(items.map(item => [item.id, item])).values()]
 }
 
 function statusWithoutPassages({ status, coverage }: SearchResult): SearchStatus {

@@ -1,5 +1,5 @@
 import type { MemoryItem } from '../../../../common/memory/records.ts'
-import { distinctValues } from '../../../../common/values.ts'
+import { distinctById, distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { itemView } from '../../rows/record-views.ts'
 import { itemMatchesContent, searchItems } from '../items/item-search.ts'
@@ -32,8 +32,8 @@ export function itemEvidence(
   includeItems: boolean,
 ): ItemEvidence {
   const { db, names, nowIso } = deps
-  const { text: query, content, core, intent, entityIds, projectIds, firmRange: hardRange } = question
-  const intentOnly = intentOnlyTerms(intent, coreTerms(content))
+  const { text, core, intent, firmRange } = question
+  const intentOnly = intentOnlyTerms(intent, coreTerms(question.content))
   const askedFor = (item: MemoryItem) => intentOnly && intentItemKinds(intent).includes(item.kind)
   const { open, delivered } =
     intentOnly && intent === 'commitments'
@@ -41,19 +41,17 @@ export function itemEvidence(
       : { open: [], delivered: [] }
   const searched = includeItems
     ? searchItems(db, {
-        query,
+        ...question,
+        query: text,
         content: core,
-        intent,
-        entityIds,
-        projectIds,
-        hardRange,
+        hardRange: firmRange,
         meetingById: scope.all,
       })
         .slice(0, MOST_ITEMS)
         .map(row => itemView(db, row, names, nowIso))
     : []
-  const items = includeItems ? eachOnce([...open, ...delivered, ...searched]).slice(0, MOST_ITEMS) : []
-  const sources = eachOnce([...open, ...searched.slice(0, 12)]).map(item => ({
+  const items = includeItems ? distinctById([...open, ...delivered, ...searched]).slice(0, MOST_ITEMS) : []
+  const sources = distinctById([...open, ...searched.slice(0, 12)]).map(item => ({
     item,
     rids: sourceRids(db, item, scope),
   }))
@@ -91,10 +89,6 @@ function sourceRids(db: MemoryDb, { evidence }: MemoryItem, scope: Scope): numbe
         : null,
     ),
   )
-}
-
-function eachOnce(items: MemoryItem[]): MemoryItem[] {
-  return [...new Map(items.map(item => [item.id, item])).values()]
 }
 
 export function roundRobin(lists: number[][]): number[] {

@@ -6,7 +6,7 @@ import type {
   SearchStatus,
 } from '../../../../common/memory/search.ts'
 import { fuseRanks } from '../../../../common/search/rank-fusion.ts'
-import { distinctValues } from '../../../../common/values.ts'
+import { distinctById, distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { yieldToEventLoop } from '../../db/time-slices.ts'
 import { newestFirst } from '../../db/times.ts'
@@ -81,10 +81,7 @@ function withOtherTimes(
       return { ...passage, key: `S${i + 1}`, score: passage.score + (ofTime.includes(rid) ? 1 : 0) }
     }),
     passageRids: rids,
-    items: [...new Map([...inRange.items, ...anyTime.items].map(item => [item.id, item])).values()].slice(
-      0,
-      MOST_ITEMS,
-    ),
+    items: distinctById([...inRange.items, ...anyTime.items]).slice(0, MOST_ITEMS),
     coverage: anyTime.coverage,
     timeRange: null,
     tookMs: inRange.tookMs + anyTime.tookMs,
