@@ -11,13 +11,26 @@ const firstName = (name: string) => nameWords(name)[0]!
 /** Somebody or something that a question is about; several ids while it isn't known which of them is meant. */
 export interface AskedEntity {
   ids: string[]
-  isNamedIn(text: string): boolean
+  /** The keys of all names that can only mean it. */
+  names: string[]
 }
 
 /**
  * A passage that holds the name counts like a linked one: links are made when a meeting is indexed, which may be
  * before the contact existed, and only for full names.
  */
+export function isAnyNamed(asked: readonly AskedEntity[], text: string): boolean {
+  const normalized = normalizeNameKey(text)
+  return asked.some(({ ids, names }) => {
+    const isPerson = ids.some(id => id.startsWith('person:'))
+    return names.some(name =>
+      isPerson && !name.includes(' ')
+        ? containsFirstName(text, normalized, name)
+        : containsName(normalized, name),
+    )
+  })
+}
+
 export function askedEntities(
   db: MemoryDb,
   named: readonly QueryEntity[],
@@ -32,12 +45,6 @@ export function askedEntities(
     .column(`SELECT name FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ?`, SELF_ID)
     .map(firstName)
   const isTelling = (first: string) => firstNames.indexOf(first) === firstNames.lastIndexOf(first)
-  // every entity is looked for in the same text in turn
-  let last = { text: '', normalized: '' }
-  const normalize = (text: string) => {
-    if (text !== last.text) last = { text, normalized: normalizeNameKey(text) }
-    return last.normalized
-  }
   return groups.map(({ ids, shared }) => {
     const list = idList(ids)
     const keys = db.column(`SELECT key FROM entity_keys WHERE entity_id IN ${ID_LIST}`, list)
@@ -45,20 +52,7 @@ export function askedEntities(
       .column(`SELECT name FROM entity_index WHERE kind = 'person' AND id IN ${ID_LIST}`, list)
       .map(firstName)
       .filter(isTelling)
-    const names = distinctValues([...keys, ...first, shared && normalizeNameKey(shared)]).filter(
-      isSearchableKey,
-    )
-    const firstOnly = new Set(
-      ids.some(id => id.startsWith('person:')) ? names.filter(name => !name.includes(' ')) : [],
-    )
-    return {
-      ids,
-      isNamedIn(text) {
-        const normalized = normalize(text)
-        return names.some(name =>
-          firstOnly.has(name) ? containsFirstName(text, normalized, name) : containsName(normalized, name),
-        )
-      },
-    }
+    const names = distinctValues([...keys, ...first, shared && normalizeNameKey(shared)])
+    return { ids, names: names.filter(isSearchableKey) }
   })
 }

@@ -4,6 +4,7 @@ import { dateInRange } from '../../../../common/questions/time-phrases.ts'
 import type { FusedRank } from '../../../../common/search/rank-fusion.ts'
 import type { SegmentRow } from '../../db/row-types.ts'
 import { timeSlices } from '../../db/time-slices.ts'
+import { isAnyNamed } from '../names/spoken-names.ts'
 import { termFinder } from '../question/term-hits.ts'
 import { isCjkText } from '../question/terms.ts'
 import type { Question } from './question.ts'
@@ -105,7 +106,7 @@ function fitOf(
   if (signals.includes('phrase') || supported.has(segment.rid)) return 'sure'
   const isLinked =
     signals.some(signal => signal === 'entity' || signal === 'speaker' || signal === 'project') ||
-    asked.some(({ isNamedIn }) => isNamedIn(segment.text))
+    (asked.length > 0 && isAnyNamed(asked, segment.text))
   if (core.length === 0) {
     const byWordsAlone = signals.includes('bm25') && entityIds.size === 0
     return isLinked || byWordsAlone || signals.includes('item') ? 'sure' : 'unsure'
