@@ -26,8 +26,6 @@ const PAGE = 500
 
 /** By connection, then by owner type and model. */
 const caches = new WeakMap<MemoryDb, Map<string, { stamp: string; rows: CachedVector[] }>>()
-/** Count and newest time alone would miss a vector that is replaced within the same millisecond. */
-const writeCounts = new WeakMap<MemoryDb, Partial<Record<VectorOwner, number>>>()
 
 export function upsertVector(
   db: MemoryDb,
@@ -47,8 +45,8 @@ export function upsertVector(
     textHash,
     now,
   )
-  const counts = writeCounts.get(db)
-  writeCounts.set(db, { ...counts, [ownerType]: (counts?.[ownerType] ?? 0) + 1 })
+  // its stamp would miss a vector that is replaced within the same millisecond
+  caches.get(db)?.delete(`${ownerType}|${model}`)
 }
 
 export function vectorOfRow({ scale, vec }: Pick<VectorRow, 'scale' | 'vec'>): QuantizedVector {
@@ -70,13 +68,12 @@ export async function loadVectorCache(
   ownerType: VectorOwner,
   model: string,
 ): Promise<CachedVector[]> {
-  const writes = writeCounts.get(db)?.[ownerType]
   const [state] = await db.allAsync(
     'SELECT COUNT(*) AS count, MAX(created_at) AS newest FROM vectors WHERE owner_type = ? AND model = ?',
     ownerType,
     model,
   )
-  const stamp = `${state?.count}|${state?.newest}|${writes}`
+  const stamp = `${state?.count}|${state?.newest}`
   const cache = caches.get(db) ?? new Map()
   caches.set(db, cache)
   const key = `${ownerType}|${model}`
