@@ -35,9 +35,6 @@ interface Answer {
   firstPieceAt: number | null
   /** Whether the relay said which tier it served. */
   namesTier: boolean
-}
-
-interface Read extends Answer {
   /** Ended by the limit on its length. */
   isCut: boolean
 }
@@ -51,8 +48,9 @@ export async function askModel(
   post: ChatPost,
   options: AskOptions = {},
 ): Promise<Answer> {
-  const isUsable = ({ isCut, text }: Read) => !isCut && (options.mayBeEmpty || text.trim())
-  const wasWatched = ({ firstPieceAt, text }: Read) => options.onDelta && firstPieceAt !== null && text.trim()
+  const isUsable = ({ isCut, text }: Answer) => !isCut && (options.mayBeEmpty || text.trim())
+  const wasWatched = ({ firstPieceAt, text }: Answer) =>
+    options.onDelta && firstPieceAt !== null && text.trim()
   let answer = await read(gateway, post, options)
   if (!isUsable(answer) && !wasWatched(answer)) {
     const room = Math.min(MOST_SECOND_TOKENS, Math.max(LEAST_SECOND_TOKENS, post.body.max_tokens * 4))
@@ -73,9 +71,9 @@ function unlessTooMuch(error: unknown): null {
   throw error
 }
 
-async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): Promise<Read> {
+async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): Promise<Answer> {
   const reply = await gateway.post(post)
-  const answer: Read = {
+  const answer: Answer = {
     text: '',
     usage: null,
     repliedAt: Date.now(),
@@ -98,7 +96,7 @@ async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): P
     answer.text += piece
     return piece
   }
-  const whole = (): Read => ({ ...answer, text: withoutThoughts(answer.text + answerOf.end()) })
+  const whole = (): Answer => ({ ...answer, text: withoutThoughts(answer.text + answerOf.end()) })
 
   // a proxy may answer a request for a stream with a whole reply
   if (!post.body.stream || /\bjson\b/.test(reply.headers.get('Content-Type') ?? '')) {
