@@ -1,7 +1,5 @@
 /** A chat request as the reply forms see it. */
 export interface ModelRequest {
-  /** What the application says it is asking for; only the relay hears it. */
-  task: string
   stream: boolean
   /** The texts of all system messages. */
   system: string
@@ -34,10 +32,10 @@ export async function readChatBody(request: Request): Promise<ChatBody | null> {
   return { model: body.model, stream: body.stream === true, messages }
 }
 
-export function modelRequest(task: string, { stream, messages }: ChatBody): ModelRequest {
+export function modelRequest({ stream, messages }: ChatBody): ModelRequest {
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content)
   const opening = messages.find(({ role }) => role === 'user')?.content ?? ''
-  return { task, stream, opening, system: system.join('\n\n'), user: messages.at(-1)?.content ?? '' }
+  return { stream, opening, system: system.join('\n\n'), user: messages.at(-1)?.content ?? '' }
 }
 
 export function usageFigures(messages: Message[], answer: string) {

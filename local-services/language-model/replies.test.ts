@@ -4,7 +4,7 @@ import { replyForms } from './reply-forms.ts'
 import { tellingSentences } from './spoken-lines.ts'
 
 function reply(request: Partial<ModelRequest>): string {
-  const full = { task: '', stream: false, system: '', user: '', ...request }
+  const full = { stream: false, system: '', user: '', ...request }
   return replyForms.find(form => form.asks(full))!.reply(full)
 }
 

@@ -6,7 +6,7 @@ import { homeAnswer } from './replies/home-answer.ts'
 import { meetingChat, suggestions } from './replies/meeting-chat.ts'
 import { finalNotes, rollingNotes } from './replies/meeting-notes.ts'
 import { noteSuggestions } from './replies/note-suggestions.ts'
-import { lookup, researchPlan, researchRead, researchSynthesis } from './replies/research.ts'
+import { lookup, researchRead, researchSynthesis } from './replies/research.ts'
 import { summary } from './replies/summary.ts'
 import { title } from './replies/title.ts'
 import { itemTranslation, liveTranslation } from './replies/translation.ts'
@@ -30,7 +30,6 @@ export const replyForms: ReplyForm[] = [
   noteSuggestions,
   entitySummary,
   homeAnswer,
-  researchPlan,
   researchRead,
   researchSynthesis,
   lookup,

@@ -24,10 +24,9 @@ export function languageModelRoutes(
   async function chat(request: Request, headers: Record<string, string> = {}): Promise<Response> {
     const body = await readChatBody(request)
     if (!body) return json({ error: 'This is no chat request.' }, 400)
-    const task = request.headers.get('X-Tavrine-Task') ?? ''
-    const asked = modelRequest(task, body)
+    const asked = modelRequest(body)
     const form = replyForms.find(each => each.asks(asked))!
-    const script = scripted.take(form.name, task)
+    const script = scripted.take(form.name, request.headers.get('X-Tavrine-Task') ?? '')
     if (script?.held) await scripted.released()
     if (script?.status) return refusal(script)
     if (form.needsModel && !control) throw needsModel()

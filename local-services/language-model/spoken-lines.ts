@@ -59,7 +59,8 @@ export function tellingSentences(lines: SpokenLine[]): SpokenLine[] {
       })),
     )
     .filter(
-      ({ text }) => !smallTalk.test(text) && (isCjk(text) ? text.length >= 8 : text.split(/\s+/).length >= 4),
+      ({ text }) =>
+        !smallTalk.test(text) && (CJK.test(text) ? text.length >= 8 : text.split(/\s+/).length >= 4),
     )
 }
 
@@ -69,10 +70,6 @@ export const DEEDS =
 
 /** Speech recognition without a key writes no question marks. */
 export const isQuestion = (sentence: string) => /[?？]$/.test(sentence) || isWholeQuestion(sentence)
-
-export function isCjk(text: string): boolean {
-  return CJK.test(text)
-}
 
 export function withoutEnd(sentence: string): string {
   return sentence.replace(/(?<![.。!！?？,、\s])[.。!！?？,、\s]+$/, '')

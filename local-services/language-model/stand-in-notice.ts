@@ -1,5 +1,5 @@
+import { CJK } from '../../common/scripts.ts'
 import { HttpError } from '../router.ts'
-import { isCjk } from './spoken-lines.ts'
 
 const NOTICE = {
   en: 'Simple rules wrote this. A key in Settings does better.',
@@ -8,7 +8,7 @@ const NOTICE = {
 
 /** For text that a person reads as if a model had written it. */
 export function withStandInNotice(text: string): string {
-  return `${text.trimEnd()}\n\n(${NOTICE[isCjk(text) ? 'ja' : 'en']})`
+  return `${text.trimEnd()}\n\n(${NOTICE[CJK.test(text) ? 'ja' : 'en']})`
 }
 
 /** For what rules can't do, such as translating or rewriting. */

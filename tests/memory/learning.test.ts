@@ -34,9 +34,8 @@ const MEETINGS: TestMeeting[] = [
 test("three meetings, read by the local services' model, become memory that the user has the last word on", async () => {
   const { ctx, db, saveMeeting, runJobs } = await openTestMemory({
     llm: {
-      async complete({ task, system, user }) {
+      async complete({ system, user }) {
         const request = {
-          task,
           user,
           stream: false,
           system: typeof system === 'string' ? system : system[0]!.text,

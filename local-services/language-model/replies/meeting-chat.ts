@@ -1,7 +1,8 @@
 import { lookupMarker } from '../../../common/answers/lookup-marker.ts'
 import { needsMeetingHistory } from '../../../common/questions/routing.ts'
+import { CJK } from '../../../common/scripts.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import { isCjk, tellingSentences } from '../spoken-lines.ts'
+import { tellingSentences } from '../spoken-lines.ts'
 import { general } from './general.ts'
 import { subjectOf } from './title.ts'
 
@@ -37,7 +38,7 @@ export const suggestions: ReplyForm = {
     const subject = last && subjectOf(last.text)
     const question =
       subject &&
-      (isCjk(subject) ? `${subject}について詳しく教えてください` : `Can you say more about “${subject}”?`)
+      (CJK.test(subject) ? `${subject}について詳しく教えてください` : `Can you say more about “${subject}”?`)
     return JSON.stringify({ moment: subject ?? 'small talk', suggestions: question ? [question] : [] })
   },
 }

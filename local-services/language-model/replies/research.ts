@@ -1,16 +1,8 @@
-import { wordsOf } from '../embeddings.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import { withStandInNotice } from '../stand-in-notice.ts'
 import { bestMatches, quotesIn } from './best-quotes.ts'
 
 const questionOf = (prompt: string) => /^QUESTION:\s(.*)/m.exec(prompt)?.[1] ?? ''
-
-/** One further search, for the question's own words. */
-export const researchPlan: ReplyForm = {
-  name: 'researchPlan',
-  asks: ({ system }) => system.startsWith('You plan a search'),
-  reply: ({ user }) => JSON.stringify({ subqueries: [{ en: wordsOf(questionOf(user)).join(' ') }] }),
-}
 
 /** The best sentences, each as a claim. */
 export const researchRead: ReplyForm = {

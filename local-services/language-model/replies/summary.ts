@@ -1,8 +1,8 @@
+import { CJK } from '../../../common/scripts.ts'
 import { capitalised } from '../../../common/values.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import {
   DEEDS,
-  isCjk,
   isQuestion,
   type SpokenLine,
   spokenLines,
@@ -24,7 +24,7 @@ export const summary: ReplyForm = {
     const tasks = sentences.filter(({ text }) => isTask.test(text) && !isDecision.test(text))
     const questions = sentences.slice(-6).filter(({ text }) => isQuestion(text) && !isTask.test(text))
     return [
-      `# Meeting Summary\n\n## TL;DR\n${overview.join(isCjk(overview[0] ?? '') ? '' : ' ')}`,
+      `# Meeting Summary\n\n## TL;DR\n${overview.join(CJK.test(overview[0] ?? '') ? '' : ' ')}`,
       section('Key Decisions', decisions.map(decisionLine)),
       section(
         'Action Items',
@@ -43,7 +43,7 @@ export const summary: ReplyForm = {
 /** Recognised speech may lack its full stops. */
 function asSentence(text: string): string {
   const isEnded = /[.!?…。！？]["'”’」)）]*$/.test(text)
-  return capitalised(isEnded ? text : `${text}${isCjk(text) ? '。' : '.'}`)
+  return capitalised(isEnded ? text : `${text}${CJK.test(text) ? '。' : '.'}`)
 }
 
 const isDecision =

@@ -1,6 +1,7 @@
+import { CJK } from '../../../common/scripts.ts'
 import { capitalised } from '../../../common/values.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import { isCjk, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
+import { spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 
 /** The subject of the first sentence that has one. */
 export const title: ReplyForm = {
@@ -14,7 +15,7 @@ export const title: ReplyForm = {
 }
 
 export function subjectOf(sentence: string): string {
-  return isCjk(sentence) ? japaneseSubject(sentence) : englishSubject(sentence)
+  return CJK.test(sentence) ? japaneseSubject(sentence) : englishSubject(sentence)
 }
 
 const opening =
