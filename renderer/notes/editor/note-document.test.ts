@@ -101,6 +101,17 @@ test('a lone carriage return ends a line, as it does in old files', () => {
   expect(open('a\r\rb\r\r\nc').type('y')).toBe('ya\n\nb\n\nc'.replaceAll('\n', '\r\n'))
 })
 
+test('what is written below code without its last fence is no code', () => {
+  const { doc, serialize } = open('a\n\n~~~\ncode')
+  const below = schema.nodes.paragraph!.create(null, schema.text('text'))
+  const markdown = serialize(doc.copy(doc.content.addToEnd(below)))
+  expect(open(markdown).doc.children.map(({ type }) => type.name)).toEqual([
+    'paragraph',
+    'codeBlock',
+    'paragraph',
+  ])
+})
+
 test('a fence inside edited code stays inside it', () => {
   expect(open('````md\n```\nx\n```\n````').type('y')).toBe('````md\ny```\nx\n```\n````')
 })

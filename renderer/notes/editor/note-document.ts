@@ -57,8 +57,9 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
       const marker = markerOf(node, above?.node, above?.marker, above?.node !== nodes[at - 1])
       const end = block?.nodes.every((_, i) => isInPlace(i)) ? block.nodes.length : 0
       const keepsGap = end > 0 && isInPlace(end)
-      const isKept =
-        end > 0 && marker === node.attrs.marker && (keepsGap || !nodes[at + end] || isClosed(block!))
+      // code at the end of a note may lack its last fence, and would take in what follows it now
+      const isOpen = !keepsGap && nodes[at + end] && block === blocks.at(-1) && node.type.spec.code
+      const isKept = end > 0 && marker === node.attrs.marker && !isOpen
       at += isKept ? end : 1
       markdown += isKept ? block!.source : writeChecked(node, marker)
       markdown += isKept && keepsGap ? block!.gap : nodes[at] ? BLANK_LINE : ''
@@ -68,16 +69,6 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
     return markdown
   }
 }
-
-const closed = new WeakMap<Block, boolean>()
-
-/** What follows code without its last fence would become code. */
-function isClosed(block: Block): boolean {
-  if (!closed.has(block)) closed.set(block, readMarkdown(`${block.source}\n\nx`).at(-1)!.nodes[0]!.eq(TEXT))
-  return closed.get(block)!
-}
-
-const TEXT = schema.nodes.paragraph!.create(null, schema.text('x'))
 
 const written = new WeakMap<Node, { marker: string | undefined; markdown: string }>()
 

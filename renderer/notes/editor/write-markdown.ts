@@ -16,7 +16,7 @@ export function writeBlock(block: Node, style: Style, marker = block.attrs.marke
     case 'paragraph':
       return writeInline(block, style)
     case 'heading': {
-      const text = writeInline(block, style).replace(/(?<=^|\s)(#+\s*)$/, '\\$1')
+      const text = writeInline(block, style)
       return text ? `${'#'.repeat(block.attrs.level)} ${text}` : '#'.repeat(block.attrs.level)
     }
     case 'blockquote':
@@ -185,7 +185,7 @@ function writeSpace(pieces: readonly Piece[], at: number, style: Style): string 
   const isInside = wordBeside(pieces, at, -1) && wordBeside(pieces, at, 1)
   // what people leave behind their last word does no harm there, and our own reader keeps it
   const isBehindAll = wordBeside(pieces, at, -1) && at === pieces.length - 1
-  if (isInside || (isBehindAll && style === 'plain')) return text
+  if (isInside || isBehindAll) return text
   const space = style === 'plain' ? EDGE_SPACE : '&#32;'
   return text.replace(/\s/g, sign => (sign === ' ' ? space : `&#${sign.charCodeAt(0)};`))
 }
