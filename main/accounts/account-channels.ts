@@ -112,7 +112,7 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
 
   handle('e2ee', {
     status: () => keys.status(),
-    refreshMode: () => keys.refreshMode(auth.getClient()),
+    refreshMode: () => keys.refreshMode(),
     pendingRecoveryCode: () => keys.getPendingRecoveryCode(),
     confirmRecoverySaved: () => {
       const wasPending = keys.getPendingRecoveryCode() !== null
@@ -121,15 +121,15 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
     },
     unlockWithRecoveryCode: (code, password) => auth.unlockWithRecoveryCode(code, password),
     setupMissingKeys: password => auth.setupMissingEncryptionKeys(signedInEmail(), password),
-    regenerateRecoveryCode: () => keys.regenerateRecoveryCode(auth.getClient()),
+    regenerateRecoveryCode: () => keys.regenerateRecoveryCode(),
     retryUnlock: async () => {
-      const result = await keys.retryUnlock(auth.getClient())
+      const result = await keys.retryUnlock()
       if (result === 'unlocked') pullInBackground()
       return result
     },
     optInPrepare: async () => {
       try {
-        return await keys.prepareOptIn(auth.getClient())
+        return await keys.prepareOptIn()
       } catch (error) {
         logError('E2EE', 'zero-access opt in could not start', error)
         // the page words the reason itself
@@ -138,7 +138,7 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
     },
     optInComplete: async () => {
       try {
-        const result = await keys.completeOptIn(auth.getClient())
+        const result = await keys.completeOptIn()
         if (result.ok) markSavedInBackground()
         return result
       } catch (error) {
@@ -149,7 +149,7 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
     optInCancel: () => keys.cancelOptIn(),
     optOut: async () => {
       try {
-        return await keys.optOut(auth.getClient())
+        return await keys.optOut()
       } catch (error) {
         logError('E2EE', 'zero-access opt out failed', error)
         return { ok: false, error: 'other' }

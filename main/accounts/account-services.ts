@@ -43,11 +43,12 @@ export function createAccountServices(setup: AccountsSetup) {
   const { webBase, backendUrl, backendPublicKey } = hosts
   const service = { url: backendUrl, publicKey: backendPublicKey, fetch }
   const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData), setup.backendId))
-  const keys = new KeyService({ folder: userData, secureStorage })
+  const client = createBackendClient(service, session)
+  const keys = new KeyService({ folder: userData, secureStorage, client })
   const auth = new AuthService({
     configured: Boolean(backendUrl && backendPublicKey),
     session,
-    tables: createBackendClient(service, session),
+    tables: client,
     keys,
     webBase,
     derivedSignIns: new DerivedSignIns(join(userData, 'derived-sign-ins.json')),
@@ -72,10 +73,6 @@ export function createAccountServices(setup: AccountsSetup) {
     oauth: new OAuthSignIn(auth, session, keys, setup.scheme),
     handoff: new BrowserHandoff({ ...setup, auth, session, keys, webBase, deviceContext, openOutside }),
     backend,
-    reminder: new RecoveryReminderService({
-      keys,
-      getClient: () => (auth.isConfigured() ? auth.getClient() : null),
-      folder: userData,
-    }),
+    reminder: new RecoveryReminderService({ keys, client, folder: userData }),
   }
 }

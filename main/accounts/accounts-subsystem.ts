@@ -28,7 +28,7 @@ export function createAccountsSubsystem(
       const { userId } = auth.getState()
       if (!userId) return
       keys
-        .ensureServerKeys(auth.getClient(), userId)
+        .ensureServerKeys(userId)
         .catch(error => console.error('[E2EE] ensureServerKeys failed:', error.message))
     },
     startDeferred: () => services.deletedAccounts.finish(),

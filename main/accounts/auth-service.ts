@@ -88,8 +88,8 @@ export class AuthService {
       this.#reportAuthFailure(email, message),
     )
     const unlock = legacy
-      ? this.#keys.migrateLegacyAccount(this.#tables, session.user.id, email, password)
-      : this.#keys.unlockAfterLogin(this.#tables, session.user.id, email, encKey)
+      ? this.#keys.migrateLegacyAccount(session.user.id, email, password)
+      : this.#keys.unlockAfterLogin(session.user.id, email, encKey)
     await unlock.catch(error => {
       const what = legacy ? 'legacy E2EE migration' : 'E2EE unlock'
       console.error(`[Auth] ${what} failed:`, messageOf(error))
@@ -104,7 +104,7 @@ export class AuthService {
     const session = await this.#session.signUp(email, authPassword)
     if (!session) throw new Error(mainText('auth.accountCreatedConfirm'))
     this.#derivedSignIns?.add(email)
-    await this.#keys.createKeysForNewAccount(this.#tables, session.user.id, email, encKey, mode)
+    await this.#keys.createKeysForNewAccount(session.user.id, email, encKey, mode)
     return toAuthState(session)
   }
 
@@ -112,21 +112,21 @@ export class AuthService {
   async setupMissingEncryptionKeys(email: string, password: string): Promise<void> {
     const { authPassword, encKey } = await this.#derive(email, password)
     const { session, legacy } = await this.#proveSignIn(email, authPassword, password)
-    if (legacy) await this.#keys.migrateLegacyAccount(this.#tables, session.user.id, email, password)
-    else await this.#keys.setupMissingKeys(this.#tables, session.user.id, email, encKey)
+    if (legacy) await this.#keys.migrateLegacyAccount(session.user.id, email, password)
+    else await this.#keys.setupMissingKeys(session.user.id, email, encKey)
   }
 
   async changePassword(email: string, currentPassword: string, newPassword: string): Promise<void> {
     requireLength(newPassword)
     const prove = (authPassword: string, typed: string) => this.#provePassword(email, authPassword, typed)
-    await this.#keys.changePassword(this.getClient(), email, currentPassword, newPassword, prove)
+    await this.#keys.changePassword(email, currentPassword, newPassword, prove)
     this.#derivedSignIns?.add(email)
   }
 
   unlockWithRecoveryCode(code: string, password = ''): Promise<void> {
     const prove = (authPassword: string) =>
       this.#provePassword(this.getState().email ?? '', authPassword, password)
-    return this.#keys.unlockWithRecoveryCode(this.getClient(), code, password, prove)
+    return this.#keys.unlockWithRecoveryCode(code, password, prove)
   }
 
   /** On this computer only; other devices stay signed in. */

@@ -4,8 +4,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import type { BackendClient } from '../../main/accounts/backend-client.ts'
+import { KeyFiles } from '../../main/accounts/keys/key-files.ts'
 import { KeyService } from '../../main/accounts/keys/key-service.ts'
-import { KeyState } from '../../main/accounts/keys/key-state.ts'
 import { deriveAuthKeys, newMasterKey } from '../../main/accounts/sealing/key-derivation.ts'
 import {
   decryptMediaStream,
@@ -39,11 +40,12 @@ async function cachedUnlock(): Promise<{ ratio: number; detail: string }> {
       stored = value
     },
   })
-  const before = new KeyState({ folder, secureStorage: new SecureStorage(keyRing) })
-  await before.files.writeMasterKey('user', key)
+  await new KeyFiles(folder, new SecureStorage(keyRing)).writeMasterKey('user', key)
+  // nobody is asked for a cached key
+  const client = {} as BackendClient
   const unlock = await median(9, () =>
     milliseconds(async () => {
-      const keys = new KeyService({ folder, secureStorage: new SecureStorage(keyRing) })
+      const keys = new KeyService({ folder, secureStorage: new SecureStorage(keyRing), client })
       await keys.setActiveUser('user', null)
       if (!keys.isUnlocked()) throw new Error('the cached key did not open')
     }),

@@ -1,7 +1,6 @@
 import { createHmac } from 'node:crypto'
 import { MK_CHECK_MESSAGE } from '../../../common/key-labels.ts'
 import { isSameSecret } from '../../../platform/same-secret.ts'
-import type { BackendClient } from '../backend-client.ts'
 import { KEY_BYTES, masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { applyRow, type KeyState } from './key-state.ts'
 import { retryPendingUserKeys } from './keys-delivery.ts'
@@ -15,7 +14,6 @@ import { verifyKey } from './verify-key.ts'
  */
 export async function adoptHandoffKey(
   keys: KeyState,
-  client: BackendClient,
   userId: string,
   masterKey: Uint8Array,
   mkCheck: string | null,
@@ -23,22 +21,22 @@ export async function adoptHandoffKey(
   const session = userId && masterKey.length === KEY_BYTES ? keys.enter(userId) : null
   if (!session || (mkCheck && !isProof(mkCheck, masterKey, userId))) return false
 
-  const row = await readKeysRow(client, userId).catch(() => undefined)
+  const row = await readKeysRow(keys.client, userId).catch(() => undefined)
   if (row === undefined && !mkCheck) return false
   if (row?.mk_fp && row.mk_fp !== masterKeyFingerprint(masterKey)) {
     keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source: 'handoff', mode: row.mode })
     return false
   }
-  const verification = await verifyKey(client, userId, masterKey, row?.mk_fp ?? null)
+  const verification = await verifyKey(keys.client, userId, masterKey, row?.mk_fp ?? null)
   if (verification === 'mismatch' || (verification === 'unavailable' && !mkCheck)) return false
 
   if (!keys.isCurrent(session)) return false
   session.encKey = null
   if (row) applyRow(session, row)
   if (!(await keys.setUnlocked(session, masterKey))) return false
-  if (row === undefined) verifyLater(keys, client, session)
+  if (row === undefined) verifyLater(keys, session)
   keys.emit({ metric: 'unlock_source', source: 'handoff', mode: row?.mode })
-  void retryPendingUserKeys(keys, client, session)
+  void retryPendingUserKeys(keys, session)
   return true
 }
 

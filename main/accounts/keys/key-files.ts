@@ -25,17 +25,11 @@ const PRIVATE = { mode: 0o600, backup: false }
 export class KeyFiles {
   readonly #folder: string
   readonly #secureStorage: Pick<SecureStorage, 'isAvailable' | 'seal' | 'open'>
-  readonly #now: () => number
   readonly #order = new KeyedLock()
 
-  constructor(
-    folder: string,
-    secureStorage: Pick<SecureStorage, 'isAvailable' | 'seal' | 'open'>,
-    now: () => number,
-  ) {
+  constructor(folder: string, secureStorage: Pick<SecureStorage, 'isAvailable' | 'seal' | 'open'>) {
     this.#folder = folder
     this.#secureStorage = secureStorage
-    this.#now = now
   }
 
   /** Null when there is none, or none that can be read any more. */
@@ -57,7 +51,7 @@ export class KeyFiles {
       const stored = await this.#readMasterKey(userId)
       if (!stored || Buffer.compare(stored, key) !== 0) return
       const file = this.#masterKey(userId)
-      await rename(file, `${file}.mismatch-${this.#now()}`)
+      await rename(file, `${file}.mismatch-${Date.now()}`)
     })
   }
 
@@ -83,7 +77,7 @@ export class KeyFiles {
   async markOptIn(userId: string, stage: 'writing' | 'rc-written' | null): Promise<void> {
     const file = this.#optIn(userId)
     if (!stage) return rm(file, { force: true })
-    await replaceJsonFile(file, { stage, at: new Date(this.#now()).toISOString() }, PRIVATE)
+    await replaceJsonFile(file, { stage, at: new Date().toISOString() }, PRIVATE)
   }
 
   isOptInMarked(userId: string): boolean {

@@ -1,6 +1,5 @@
 import type { KeyMode, KeyModeError, KeyModeResult } from '../../../bridge/e2ee.ts'
 import { AAD_MK_RECOVERY } from '../../../common/key-labels.ts'
-import type { BackendClient } from '../backend-client.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { newRecoveryCode, type RecoveryCode } from '../sealing/recovery-code.ts'
 import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
@@ -11,10 +10,10 @@ import type { KeyVerification } from './unlock-plan.ts'
 import { requireUnlockedAccountKey, verifyKey } from './verify-key.ts'
 
 /** Returns the recovery code that the user must save before `completeOptIn`; nothing is written yet. */
-export async function prepareOptIn(keys: KeyState, client: BackendClient): Promise<string> {
+export async function prepareOptIn(keys: KeyState): Promise<string> {
   const { session } = keys
   if (!session?.masterKey) throw new KeyServiceError('locked', 'e2ee.unlockFirst')
-  const { row } = await requireUnlockedAccountKey(keys, client, session).catch(error => {
+  const { row } = await requireUnlockedAccountKey(keys, session).catch(error => {
     if (error instanceof KeyServiceError) throw error
     return { row: null }
   })
@@ -25,17 +24,17 @@ export async function prepareOptIn(keys: KeyState, client: BackendClient): Promi
 }
 
 /** The user has saved the code: from now on only the user's devices, password and code open the account. */
-export async function completeOptIn(keys: KeyState, client: BackendClient): Promise<KeyModeResult> {
+export async function completeOptIn(keys: KeyState): Promise<KeyModeResult> {
   const { session } = keys
   if (!session?.optIn) return { ok: false, error: 'no_code' }
   if (!session.masterKey) return { ok: false, error: 'locked' }
   const { userId } = session
   const result = await runOptIn(session.masterKey, session.optIn, {
-    readRow: () => readAccountRow(client, userId),
+    readRow: () => readAccountRow(keys, userId),
     fingerprint: masterKeyFingerprint,
     wrapRecovery: (rcKey, key) => wrapKey(rcKey, key, AAD_MK_RECOVERY),
     writeRecoveryWrap: async wrap => {
-      if (!(await updateKeysRow(client, userId, { enc_mk_rc: wrap }, keys.now()))) throw new Error('no row')
+      if (!(await updateKeysRow(keys.client, userId, { enc_mk_rc: wrap }))) throw new Error('no row')
     },
     unwrapRecovery: (rcKey, wrap) => unwrapKey(rcKey, wrap, AAD_MK_RECOVERY),
     deleteEscrow: async (fingerprint, wrap) => {
@@ -50,7 +49,7 @@ export async function completeOptIn(keys: KeyState, client: BackendClient): Prom
     session.hasRecoveryWrap = true
     changeMode(keys, session, 'e2ee')
   } else {
-    const row = await readKeysRow(client, userId).catch(() => null)
+    const row = await readKeysRow(keys.client, userId).catch(() => null)
     if (row) applyRow(session, row)
   }
   keys.notifyStatus()
@@ -58,14 +57,14 @@ export async function completeOptIn(keys: KeyState, client: BackendClient): Prom
 }
 
 /** Gives the key service a copy of the master key again. */
-export async function optOut(keys: KeyState, client: BackendClient): Promise<KeyModeResult> {
+export async function optOut(keys: KeyState): Promise<KeyModeResult> {
   const { session } = keys
   if (!session?.masterKey) return { ok: false, error: 'locked' }
   const { userId } = session
   const result = await runOptOut(session.masterKey, {
-    readRow: () => readAccountRow(client, userId),
+    readRow: () => readAccountRow(keys, userId),
     fingerprint: masterKeyFingerprint,
-    verify: (key, fingerprint) => verifyKey(client, userId, key, fingerprint),
+    verify: (key, fingerprint) => verifyKey(keys.client, userId, key, fingerprint),
     deposit: async (key, fingerprint) => {
       if (!keys.escrow || !keys.isCurrent(session)) return { error: 'escrow_unavailable' }
       return optOutAnswer(await keys.escrow.deposit(key, fingerprint))
@@ -172,7 +171,7 @@ async function runOptOut(key: Uint8Array, ports: OptOutPorts): Promise<KeyModeRe
   }
 }
 
-async function readAccountRow(client: BackendClient, userId: string): Promise<UserKeysRow> {
+async function readAccountRow({ client }: KeyState, userId: string): Promise<UserKeysRow> {
   const row = await readKeysRow(client, userId)
   if (!row) throw new Error('the account has no keys row')
   return row

@@ -90,7 +90,7 @@ function start(
   const service = { url: `${base}/backend`, publicKey: 'local', fetch: request }
   const session = new AuthClient(service, new SessionFileStorage(authSessionPath(device.folder), 'local'))
   const client = createBackendClient(service, session)
-  const keys = new KeyService({ folder: device.folder, secureStorage, setTimer })
+  const keys = new KeyService({ folder: device.folder, secureStorage, client, setTimer })
   const auth = new AuthService({ configured: true, session, tables: client, keys, webBase: base })
   const events: string[] = []
   auth.onChange(state => void keys.setActiveUser(state.userId, state.email))
@@ -108,14 +108,14 @@ function start(
     const { userId, email } = auth.getState()
     await keys.setActiveUser(userId, email)
     const atOnce = keys.isUnlocked()
-    await keys.ensureServerKeys(client, userId ?? '')
+    await keys.ensureServerKeys(userId ?? '')
     return atOnce
   }
   const byGoogle = async (email: string) => {
     const account = accounts.find(email) ?? (await accounts.create(email, 'google'))
     const { refresh_token } = accounts.openSession(account ?? { id: '', email })
     const { user } = await session.adoptSession(refresh_token)
-    return keys.bootstrapOAuthKeys(client, user.id)
+    return keys.bootstrapOAuthKeys(user.id)
   }
   return { device, auth, session, client, keys, timers, events, resume, byGoogle }
 }
@@ -417,7 +417,7 @@ test.each<[string, (app: Started, key: Uint8Array) => Promise<unknown>]>([
       const proof = createHmac('sha256', key)
         .update(MK_CHECK_MESSAGE + id)
         .digest('base64url')
-      return app.keys.adoptHandoffKey(app.client, id, key, proof)
+      return app.keys.adoptHandoffKey(id, key, proof)
     },
   ],
 ])('a sign-in with %s while the keys cannot be read seals once they can', async (_, signIn) => {
@@ -475,7 +475,7 @@ test('a meeting that the key does not open locks nothing but itself', async () =
   const again = start(app.device)
   await again.resume()
   expect(again.keys.status()).toMatchObject({ unlocked: true, unlockError: null })
-  expect(await again.keys.optOut(again.client)).toEqual({ ok: true, mode: 'standard' })
+  expect(await again.keys.optOut()).toEqual({ ok: true, mode: 'standard' })
   goWrong({ path: MEETINGS, status: 500 })
   const other = start()
   await other.auth.signIn(ANN, 'first password')
@@ -497,8 +497,8 @@ test('an answer that belongs to an earlier account changes nothing', async () =>
     holding = true
     await held
   }
-  const late = app.keys.retryUnlock(app.client)
-  const lateOptOut = app.keys.optOut(app.client)
+  const late = app.keys.retryUnlock()
+  const lateOptOut = app.keys.optOut()
   await vi.waitFor(() => expect(holding).toBe(true))
   app.device.onRequest = undefined
   await app.auth.signIn('ben@example.org', 'his own')
@@ -515,19 +515,19 @@ test('an answer that belongs to an earlier account changes nothing', async () =>
 test('zero-access on: the copy goes after the saved code was proven; off: it comes back', async () => {
   const app = start()
   await app.auth.signUp(ANN, 'first password')
-  const code = await app.keys.prepareOptIn(app.client)
+  const code = await app.keys.prepareOptIn()
   expect(rowOf(ANN)?.enc_mk_rc).toBeNull()
   goWrong({ path: ESCROW, status: 429, times: 1 })
-  expect(await app.keys.completeOptIn(app.client)).toEqual({ ok: false, error: 'rate_limited' })
+  expect(await app.keys.completeOptIn()).toEqual({ ok: false, error: 'rate_limited' })
   expect(app.keys.currentMode()).toBe('standard')
-  expect(await app.keys.completeOptIn(app.client)).toEqual({ ok: true, mode: 'e2ee' })
+  expect(await app.keys.completeOptIn()).toEqual({ ok: true, mode: 'e2ee' })
   expect([copies(), rowOf(ANN)?.mode, fileNames(app, 'optin')]).toEqual([0, 'e2ee', []])
-  await expect(app.keys.prepareOptIn(app.client)).rejects.toMatchObject({ code: 'already' })
+  await expect(app.keys.prepareOptIn()).rejects.toMatchObject({ code: 'already' })
 
   const other = start()
   expect(await other.byGoogle(ANN)).toBe('needs-recovery')
   await other.auth.unlockWithRecoveryCode(code, 'first password')
-  expect(await other.keys.optOut(other.client)).toEqual({ ok: true, mode: 'standard' })
+  expect(await other.keys.optOut()).toEqual({ ok: true, mode: 'standard' })
   expect([copies(), rowOf(ANN)?.mode]).toEqual([1, 'standard'])
 })
 
@@ -570,9 +570,9 @@ test.each<[string, (app: ReturnType<typeof start>) => unknown, KeyModeResult]>([
 ])('turning zero-access on meets %s', async (_, goes, result) => {
   const app = start()
   await app.auth.signUp(ANN, 'first password')
-  await app.keys.prepareOptIn(app.client)
+  await app.keys.prepareOptIn()
   goes(app)
-  expect(await app.keys.completeOptIn(app.client)).toEqual(result)
+  expect(await app.keys.completeOptIn()).toEqual(result)
   app.device.onRequest = undefined
   expect(copies()).toBe(result.ok ? 0 : 1)
   expect(app.keys.currentMode()).toBe(result.ok ? 'e2ee' : 'standard')
@@ -625,7 +625,7 @@ test('a change whose answer got lost counts as made, or nothing is claimed', asy
     }
   }
   loseAnswerOf('PATCH')
-  const next = await app.keys.regenerateRecoveryCode(app.client)
+  const next = await app.keys.regenerateRecoveryCode()
   loseAnswerOf('PUT')
   await app.auth.changePassword(ANN, 'first password', 'second password')
   const other = start()
@@ -637,7 +637,7 @@ test('a change whose answer got lost counts as made, or nothing is claimed', asy
     isOffline = method === 'PATCH' || method === 'PUT'
     if (isOffline) throw new TypeError('fetch failed')
   }
-  await expect(app.keys.regenerateRecoveryCode(app.client)).rejects.toThrow('may have stopped working')
+  await expect(app.keys.regenerateRecoveryCode()).rejects.toThrow('may have stopped working')
   isOffline = false
   await expect(app.auth.changePassword(ANN, 'second password', 'third password')).rejects.toThrow(
     'whether your password was changed',
@@ -661,11 +661,9 @@ test('two computers that make a new recovery code: the second one’s is never s
   const other = start()
   await other.auth.signIn(ANN, 'first password')
   other.device.onRequest = async method => {
-    if (method === 'PATCH') await app.keys.regenerateRecoveryCode(app.client, guarded)
+    if (method === 'PATCH') await app.keys.regenerateRecoveryCode(guarded)
   }
-  await expect(other.keys.regenerateRecoveryCode(other.client, guarded)).rejects.toThrow(
-    'changed on another device',
-  )
+  await expect(other.keys.regenerateRecoveryCode(guarded)).rejects.toThrow('changed on another device')
   expect(other.keys.getPendingRecoveryCode()).toBeNull()
   const third = start()
   await third.byGoogle(ANN)
@@ -695,8 +693,7 @@ test('a handed-over key is taken only when it is proven to be this user’s', as
   const other = start()
   await other.byGoogle(ANN)
   const userId = other.keys.currentUserId() ?? ''
-  const adopt = (mk: Uint8Array, proof: string | null) =>
-    other.keys.adoptHandoffKey(other.client, userId, mk, proof)
+  const adopt = (mk: Uint8Array, proof: string | null) => other.keys.adoptHandoffKey(userId, mk, proof)
 
   const asked = router.requests.length
   expect(await adopt(key, check(key, 'somebody else'))).toBe(false)
@@ -771,9 +768,9 @@ test('of two computers that turn zero-access on, the slower one learns that its 
   await first.auth.signUp(ANN, 'first password')
   const second = start()
   await second.auth.signIn(ANN, 'first password')
-  const codes = [await first.keys.prepareOptIn(first.client), await second.keys.prepareOptIn(second.client)]
-  expect(await first.keys.completeOptIn(first.client)).toEqual({ ok: true, mode: 'e2ee' })
-  expect(await second.keys.completeOptIn(second.client)).toEqual({ ok: false, error: 'already' })
+  const codes = [await first.keys.prepareOptIn(), await second.keys.prepareOptIn()]
+  expect(await first.keys.completeOptIn()).toEqual({ ok: true, mode: 'e2ee' })
+  expect(await second.keys.completeOptIn()).toEqual({ ok: false, error: 'already' })
   await second.auth.unlockWithRecoveryCode(codes[0] ?? '')
 })
 
@@ -786,13 +783,13 @@ test('a switch whose answer was lost is told as it is, and another device learns
     app.device.onRequest = undefined
     // the request arrives, its answer doesn't
     await start(app.device).resume()
-    await other.keys.optOut(other.client)
+    await other.keys.optOut()
     throw new TypeError('fetch failed')
   }
-  expect(await app.keys.optOut(app.client)).toEqual({ ok: true, mode: 'standard' })
-  expect((await other.keys.refreshMode(other.client)).mode).toBe('standard')
+  expect(await app.keys.optOut()).toEqual({ ok: true, mode: 'standard' })
+  expect((await other.keys.refreshMode()).mode).toBe('standard')
   goWrong({ path: ROWS, status: 503 })
-  await expect(other.keys.refreshMode(other.client)).rejects.toThrow()
+  await expect(other.keys.refreshMode()).rejects.toThrow()
 })
 
 test('nothing can be sealed for others while the backend does not have the keys', async () => {

@@ -1,5 +1,4 @@
-import type { EncryptionStatus, KeyMode, KeyModeResult, UnlockResult } from '../../../bridge/e2ee.ts'
-import type { BackendClient } from '../backend-client.ts'
+import type { EncryptionStatus, KeyMode } from '../../../bridge/e2ee.ts'
 import type { KeyEscrowApi } from './escrow-api.ts'
 import { adoptHandoffKey } from './handoff-key.ts'
 import type { KeyEventQueue } from './key-events.ts'
@@ -9,13 +8,12 @@ import {
   createKeysForNewAccount,
   fetchSignupMode,
   migrateLegacyAccount,
-  type SignupMode,
   setupMissingKeys,
 } from './key-setup.ts'
 import { applyRow, isConfirmed, type KeyServiceOptions, KeyState } from './key-state.ts'
 import { readKeysRow } from './keys-row.ts'
 import { changePassword } from './password-change.ts'
-import { type NewCodeOptions, regenerateRecoveryCode, unlockWithRecoveryCode } from './recovery.ts'
+import { regenerateRecoveryCode, unlockWithRecoveryCode } from './recovery.ts'
 import { ensureServerKeys, retryUnlock, unlockAfterLogin } from './unlock.ts'
 
 /**
@@ -25,8 +23,25 @@ import { ensureServerKeys, retryUnlock, unlockAfterLogin } from './unlock.ts'
  */
 export class KeyService {
   readonly #state: KeyState
-  /** Operations that may open the account by themselves. */
-  #opening = 0
+  /** Operations that run and may open the account by themselves. */
+  #openings = 0
+
+  /** Call it once at the start when somebody is still signed in. */
+  readonly ensureServerKeys = this.#opening(ensureServerKeys)
+  readonly unlockAfterLogin = this.#opening(unlockAfterLogin)
+  readonly createKeysForNewAccount = this.#opening(createKeysForNewAccount)
+  readonly bootstrapOAuthKeys = this.#opening(bootstrapOAuthKeys)
+  readonly migrateLegacyAccount = this.#opening(migrateLegacyAccount)
+  readonly retryUnlock = this.#operation(retryUnlock)
+  readonly fetchSignupMode = this.#operation(fetchSignupMode)
+  readonly setupMissingKeys = this.#operation(setupMissingKeys)
+  readonly adoptHandoffKey = this.#operation(adoptHandoffKey)
+  readonly unlockWithRecoveryCode = this.#operation(unlockWithRecoveryCode)
+  readonly regenerateRecoveryCode = this.#operation(regenerateRecoveryCode)
+  readonly changePassword = this.#operation(changePassword)
+  readonly prepareOptIn = this.#operation(prepareOptIn)
+  readonly completeOptIn = this.#operation(completeOptIn)
+  readonly optOut = this.#operation(optOut)
 
   constructor(options: KeyServiceOptions) {
     this.#state = new KeyState(options)
@@ -73,7 +88,7 @@ export class KeyService {
     const { session, files, handoffBusy } = this.#state
     return {
       unlocked: this.isUnlocked(),
-      unlocking: this.#opening > 0 && !this.isUnlocked(),
+      unlocking: this.#openings > 0 && !this.isUnlocked(),
       needsRecoveryCode: session?.needsRecoveryCode ?? false,
       missingKeys: session?.missingKeys ?? false,
       hasPendingUserKeys: session !== null && files.hasPendingKeys(session.userId),
@@ -119,114 +134,18 @@ export class KeyService {
     return this.#whileOpening(this.#state.setActiveUser(userId, email))
   }
 
-  /** Call it once at the start when somebody is still signed in. */
-  ensureServerKeys(client: BackendClient, userId: string): Promise<void> {
-    return this.#whileOpening(ensureServerKeys(this.#state, client, userId))
-  }
-
-  unlockAfterLogin(
-    client: BackendClient,
-    userId: string,
-    email: string,
-    encKey: Uint8Array,
-  ): Promise<UnlockResult> {
-    return this.#whileOpening(unlockAfterLogin(this.#state, client, userId, email, encKey))
-  }
-
-  retryUnlock(client: BackendClient): Promise<UnlockResult> {
-    return retryUnlock(this.#state, client)
-  }
-
-  fetchSignupMode(): Promise<SignupMode> {
-    return fetchSignupMode(this.#state)
-  }
-
-  createKeysForNewAccount(
-    client: BackendClient,
-    userId: string,
-    email: string,
-    encKey: Uint8Array,
-    mode?: SignupMode,
-  ): Promise<KeyMode> {
-    return this.#whileOpening(createKeysForNewAccount(this.#state, client, userId, email, encKey, mode))
-  }
-
-  bootstrapOAuthKeys(
-    client: BackendClient,
-    userId: string,
-  ): Promise<'unlocked' | 'failed' | 'needs-recovery' | 'created'> {
-    return this.#whileOpening(bootstrapOAuthKeys(this.#state, client, userId))
-  }
-
-  setupMissingKeys(client: BackendClient, userId: string, email: string, encKey: Uint8Array): Promise<void> {
-    return setupMissingKeys(this.#state, client, userId, email, encKey)
-  }
-
-  migrateLegacyAccount(
-    client: BackendClient,
-    userId: string,
-    email: string,
-    password: string,
-  ): Promise<void> {
-    return this.#whileOpening(migrateLegacyAccount(this.#state, client, userId, email, password))
-  }
-
-  adoptHandoffKey(
-    client: BackendClient,
-    userId: string,
-    masterKey: Uint8Array,
-    mkCheck: string | null,
-  ): Promise<boolean> {
-    return adoptHandoffKey(this.#state, client, userId, masterKey, mkCheck)
-  }
-
-  unlockWithRecoveryCode(
-    client: BackendClient,
-    code: string,
-    password: string | undefined,
-    provePassword: (authPassword: string) => Promise<unknown>,
-  ): Promise<void> {
-    return unlockWithRecoveryCode(this.#state, client, code, password, provePassword)
-  }
-
-  regenerateRecoveryCode(client: BackendClient, options?: NewCodeOptions): Promise<string> {
-    return regenerateRecoveryCode(this.#state, client, options)
-  }
-
-  changePassword(
-    client: BackendClient,
-    email: string,
-    currentPassword: string,
-    newPassword: string,
-    provePassword: (authPassword: string, typed: string) => Promise<unknown>,
-  ): Promise<void> {
-    return changePassword(this.#state, client, email, currentPassword, newPassword, provePassword)
-  }
-
   /** Reads the account's row again; fails when the backend can't be asked. */
-  async refreshMode(client: BackendClient): Promise<EncryptionStatus> {
+  async refreshMode(): Promise<EncryptionStatus> {
     const session = this.#state.requireSession()
-    const row = await readKeysRow(client, session.userId)
+    const row = await readKeysRow(this.#state.client, session.userId)
     this.#state.requireCurrent(session)
     if (row) applyRow(session, row)
     this.#state.notifyStatus()
     return this.status()
   }
 
-  prepareOptIn(client: BackendClient): Promise<string> {
-    return prepareOptIn(this.#state, client)
-  }
-
   cancelOptIn(): void {
     if (this.#state.session) this.#state.session.optIn = null
-  }
-
-  completeOptIn(client: BackendClient): Promise<KeyModeResult> {
-    return completeOptIn(this.#state, client)
-  }
-
-  optOut(client: BackendClient): Promise<KeyModeResult> {
-    return optOut(this.#state, client)
   }
 
   /** The user has read that a switch to mode "e2ee" was interrupted. */
@@ -237,14 +156,23 @@ export class KeyService {
     this.#state.notifyStatus()
   }
 
+  #operation<Args extends unknown[], Result>(run: (keys: KeyState, ...args: Args) => Result) {
+    return (...args: Args) => run(this.#state, ...args)
+  }
+
+  /** For operations that may open the account by themselves. */
+  #opening<Args extends unknown[], Result>(run: (keys: KeyState, ...args: Args) => Promise<Result>) {
+    return (...args: Args) => this.#whileOpening(run(this.#state, ...args))
+  }
+
   /** Ends with a notice when the account stays locked: only now is it time to ask the user. */
   async #whileOpening<T>(work: Promise<T>): Promise<T> {
-    this.#opening++
+    this.#openings++
     try {
       return await work
     } finally {
-      this.#opening--
-      if (!this.#opening && !this.isUnlocked()) this.#state.notifyStatus()
+      this.#openings--
+      if (!this.#openings && !this.isUnlocked()) this.#state.notifyStatus()
     }
   }
 }

@@ -1,7 +1,6 @@
 import type { KeyMode } from '../../../bridge/e2ee.ts'
 import { AAD_MK_PASSWORD, AAD_MK_RECOVERY, KDF_RECORD } from '../../../common/key-labels.ts'
 import { messageOf } from '../../../common/values.ts'
-import type { BackendClient } from '../backend-client.ts'
 import { deriveAuthKeys, masterKeyFingerprint, newMasterKey } from '../sealing/key-derivation.ts'
 import { newRecoveryCode } from '../sealing/recovery-code.ts'
 import { wrapKey } from '../sealing/sealed.ts'
@@ -24,7 +23,6 @@ export async function fetchSignupMode(keys: KeyState): Promise<SignupMode> {
 /** After a sign-up with a password. `mode` is what `fetchSignupMode` gave before the account was made. */
 export async function createKeysForNewAccount(
   keys: KeyState,
-  client: BackendClient,
   userId: string,
   email: string,
   encKey: Uint8Array,
@@ -32,7 +30,7 @@ export async function createKeysForNewAccount(
 ): Promise<KeyMode> {
   const session = keys.enter(userId)
   if (session) rememberSignIn(session, email, encKey)
-  return createKeys(keys, client, session, newMasterKey(), mode ?? (await fetchSignupMode(keys)))
+  return createKeys(keys, session, newMasterKey(), mode ?? (await fetchSignupMode(keys)))
 }
 
 /**
@@ -41,29 +39,28 @@ export async function createKeysForNewAccount(
  */
 export async function bootstrapOAuthKeys(
   keys: KeyState,
-  client: BackendClient,
   userId: string,
 ): Promise<'unlocked' | 'failed' | 'needs-recovery' | 'created'> {
   const session = keys.enter(userId)
   if (!session) return 'failed'
   session.encKey = null
   session.unlockError = null
-  await retryPendingUserKeys(keys, client, session)
+  await retryPendingUserKeys(keys, session)
   const cached = await keys.files.readMasterKey(userId)
-  const row = await readKeysRow(client, userId).catch(error => {
+  const row = await readKeysRow(keys.client, userId).catch(error => {
     if (!cached) throw error
-    verifyLater(keys, client, session)
+    verifyLater(keys, session)
     return null
   })
   if (!keys.isCurrent(session)) return 'failed'
-  if (row) return unlockOrAskForCode(keys, client, session, row, { useCache: cached !== null })
+  if (row) return unlockOrAskForCode(keys, session, row, { useCache: cached !== null })
   if (cached) return (await keys.setUnlocked(session, cached)) ? 'unlocked' : 'failed'
   if (keys.files.hasPendingKeys(userId)) {
     keys.askForRecoveryCode(session)
     return 'needs-recovery'
   }
 
-  await createKeys(keys, client, session, newMasterKey(), await fetchSignupMode(keys))
+  await createKeys(keys, session, newMasterKey(), await fetchSignupMode(keys))
   if (!keys.isCurrent(session)) return 'failed'
   // another device was faster and its key could not be opened here
   return session.masterKey ? 'created' : 'needs-recovery'
@@ -72,18 +69,17 @@ export async function bootstrapOAuthKeys(
 /** For an account that turned out to have no keys, once the user has typed the password. */
 export async function setupMissingKeys(
   keys: KeyState,
-  client: BackendClient,
   userId: string,
   email: string,
   encKey: Uint8Array,
 ): Promise<void> {
   const session = keys.enter(userId)
   if (!session) return
-  const row = await readKeysRow(client, userId)
+  const row = await readKeysRow(keys.client, userId)
   if (!keys.isCurrent(session)) return
   rememberSignIn(session, email, encKey)
   if (row) {
-    await runUnlock(keys, client, session, row, { useCache: false })
+    await runUnlock(keys, session, row, { useCache: false })
     return
   }
 
@@ -97,20 +93,19 @@ export async function setupMissingKeys(
       keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source: 'escrow' })
       throw new KeyServiceError('key_mismatch', 'e2ee.accountKeyMismatch')
     }
-    await createKeys(keys, client, session, kept.mk, 'standard')
+    await createKeys(keys, session, kept.mk, 'standard')
     keys.emit({ metric: 'unlock_source', source: 'escrow', mode: 'standard' })
     return
   }
   if (kept && kept.error !== 'no_escrow') {
     throw new KeyServiceError('escrow_unavailable', 'e2ee.unreachableNothingChanged')
   }
-  await createKeys(keys, client, session, cached ?? newMasterKey(), await fetchSignupMode(keys))
+  await createKeys(keys, session, cached ?? newMasterKey(), await fetchSignupMode(keys))
 }
 
 /** The backend still knows this account by the typed password; from now on it knows the derived one. */
 export async function migrateLegacyAccount(
   keys: KeyState,
-  client: BackendClient,
   userId: string,
   email: string,
   password: string,
@@ -118,13 +113,13 @@ export async function migrateLegacyAccount(
   const session = keys.enter(userId)
   if (!session) return
   const { authPassword, encKey } = await deriveAuthKeys(email, password)
-  const row = await readKeysRow(client, userId)
+  const row = await readKeysRow(keys.client, userId)
   if (!keys.isCurrent(session)) return
   rememberSignIn(session, email, encKey)
-  if (row) await runUnlock(keys, client, session, row, { useCache: false })
-  else await setupNewUser(keys, client, session)
+  if (row) await runUnlock(keys, session, row, { useCache: false })
+  else await setupNewUser(keys, session)
   if (!keys.isCurrent(session)) return
-  await client.updatePassword(authPassword).catch(error => {
+  await keys.client.updatePassword(authPassword).catch(error => {
     console.error('[E2EE] password upgrade failed (will retry next sign-in):', messageOf(error))
   })
 }
@@ -135,8 +130,8 @@ function rememberSignIn(session: KeySession, email: string, encKey: Uint8Array):
 }
 
 /** A new account in mode "e2ee", whatever the sign-up mode. */
-function setupNewUser(keys: KeyState, client: BackendClient, session: KeySession | null): Promise<KeyMode> {
-  return createKeys(keys, client, session, newMasterKey(), 'e2ee')
+function setupNewUser(keys: KeyState, session: KeySession | null): Promise<KeyMode> {
+  return createKeys(keys, session, newMasterKey(), 'e2ee')
 }
 
 /**
@@ -145,7 +140,6 @@ function setupNewUser(keys: KeyState, client: BackendClient, session: KeySession
  */
 async function createKeys(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession | null,
   masterKey: Uint8Array,
   wished: SignupMode,
@@ -171,7 +165,7 @@ async function createKeys(
     await keepPendingKeys(keys, { ...standardRow, needs_escrow: true })
     if (!(await keys.setUnlocked(session, masterKey))) return 'standard'
     if (await depositWithRetry(keys, session, masterKey, mkFp)) {
-      await insertUserKeysDurably(keys, client, session, standardRow)
+      await insertUserKeysDurably(keys, session, standardRow)
       keys.notifyStatus()
       return 'standard'
     }
@@ -186,7 +180,7 @@ async function createKeys(
   session.pendingRecoveryCode = code
   await keepPendingKeys(keys, { ...row, enc_mk_rc })
   if (!standard && !(await keys.setUnlocked(session, masterKey))) return 'e2ee'
-  await insertUserKeysDurably(keys, client, session, { ...row, enc_mk_rc })
+  await insertUserKeysDurably(keys, session, { ...row, enc_mk_rc })
   keys.notifyStatus()
   return 'e2ee'
 }

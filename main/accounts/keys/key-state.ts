@@ -4,6 +4,7 @@ import type { SecureStorage } from '../../../platform/secure-storage.ts'
 import { logError } from '../../basics/error-log.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { type MainTextKey, mainText } from '../../texts/main-text.ts'
+import type { BackendClient } from '../backend-client.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import type { RecoveryCode } from '../sealing/recovery-code.ts'
 import type { KeyEscrowApi } from './escrow-api.ts'
@@ -60,7 +61,8 @@ export interface KeyServiceOptions {
   /** Where the key files lie. */
   folder: string
   secureStorage: Pick<SecureStorage, 'isAvailable' | 'seal' | 'open'>
-  now?: () => number
+  /** The account's tables at the backend. */
+  client: BackendClient
   setTimer?: typeof setTimeout
 }
 
@@ -71,7 +73,7 @@ export interface KeyServiceOptions {
  */
 export class KeyState {
   readonly files: KeyFiles
-  readonly now: () => number
+  readonly client: BackendClient
   readonly setTimer: typeof setTimeout
   readonly unlockListeners = new Set<(userId: string) => void>()
   readonly statusListeners = new Set<() => void>()
@@ -82,9 +84,9 @@ export class KeyState {
   handoffBusy = false
   retryTimer: NodeJS.Timeout | undefined
 
-  constructor({ folder, secureStorage, now = Date.now, setTimer = setTimeout }: KeyServiceOptions) {
-    this.files = new KeyFiles(folder, secureStorage, now)
-    this.now = now
+  constructor({ folder, secureStorage, client, setTimer = setTimeout }: KeyServiceOptions) {
+    this.files = new KeyFiles(folder, secureStorage)
+    this.client = client
     this.setTimer = setTimer
   }
 
@@ -167,7 +169,7 @@ export class KeyState {
   }
 
   emit(event: KeyEventFacts): void {
-    const complete = { ...event, client: this.clientId, at: new Date(this.now()).toISOString() }
+    const complete = { ...event, client: this.clientId, at: new Date().toISOString() }
     this.events?.emit(complete).catch(() => {})
   }
 }

@@ -1,6 +1,5 @@
 import { AAD_MK_PASSWORD } from '../../../common/key-labels.ts'
 import { messageOf } from '../../../common/values.ts'
-import type { BackendClient } from '../backend-client.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { unwrapKey } from '../sealing/sealed.ts'
 import type { PendingUserKeys } from './key-files.ts'
@@ -14,12 +13,11 @@ import { unlockOrAskForCode } from './run-unlock.ts'
  */
 export async function insertUserKeysDurably(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   row: UserKeysRow,
 ): Promise<void> {
   await keepPendingKeys(keys, row)
-  await deliver(keys, client, session, row)
+  await deliver(keys, session, row)
 }
 
 /** A full disk must not stop the keys from reaching the backend. */
@@ -30,29 +28,24 @@ export async function keepPendingKeys(keys: KeyState, pending: PendingUserKeys):
 }
 
 /** Takes up a row that an earlier run, or an earlier sign-in, could not deliver. */
-export async function retryPendingUserKeys(
-  keys: KeyState,
-  client: BackendClient,
-  session: KeySession,
-): Promise<void> {
+export async function retryPendingUserKeys(keys: KeyState, session: KeySession): Promise<void> {
   const pending = await keys.files.readPendingKeys(session.userId).catch(() => null)
-  if (pending) await deliver(keys, client, session, pending)
+  if (pending) await deliver(keys, session, pending)
 }
 
 /** Ends with the account's session: the backend takes the row from no other, and the file stays for the next one. */
 async function deliver(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   pending: PendingUserKeys,
   tries = 0,
 ): Promise<void> {
   if (!keys.isCurrent(session)) return
   clearTimeout(keys.retryTimer)
-  const outcome = await submitPendingKeys(keys, client, session, pending)
+  const outcome = await submitPendingKeys(keys, session, pending)
   if (outcome !== 'later' || !keys.isCurrent(session)) return
   clearTimeout(keys.retryTimer)
-  keys.retryTimer = keys.retryLater(tries, () => deliver(keys, client, session, pending, tries + 1))
+  keys.retryTimer = keys.retryLater(tries, () => deliver(keys, session, pending, tries + 1))
 }
 
 /** "blocked": nothing can be done before the next sign-in. */
@@ -60,21 +53,20 @@ type Delivery = 'done' | 'later' | 'blocked'
 
 async function submitPendingKeys(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   pending: PendingUserKeys,
 ): Promise<Delivery> {
   if (pending.needs_escrow) {
     const outcome = await depositPending(keys, session, pending)
     // the key service holds another key: some device has set the account up meanwhile
-    if (outcome === 'key_mismatch') return settleWithStoredRow(keys, client, session, pending)
+    if (outcome === 'key_mismatch') return settleWithStoredRow(keys, session, pending)
     if (outcome !== 'done') return outcome
   }
   const { needs_escrow: _, ...row } = pending
   try {
-    await insertKeysRow(client, row)
+    await insertKeysRow(keys.client, row)
   } catch (error) {
-    if (isDuplicateRow(error)) return settleWithStoredRow(keys, client, session, pending)
+    if (isDuplicateRow(error)) return settleWithStoredRow(keys, session, pending)
     console.error('[E2EE] user_keys insert failed (will retry):', messageOf(error))
     return 'later'
   }
@@ -108,13 +100,12 @@ async function depositPending(
 /** The account has a row already: ours, when an earlier answer got lost, or that of a device which was faster. */
 async function settleWithStoredRow(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   pending: PendingUserKeys,
 ): Promise<Delivery> {
   let stored: UserKeysRow | null
   try {
-    stored = await readKeysRow(client, pending.user_id)
+    stored = await readKeysRow(keys.client, pending.user_id)
   } catch (error) {
     console.error('[E2EE] user_keys conflict fetch failed (will retry):', messageOf(error))
     return 'later'
@@ -124,7 +115,7 @@ async function settleWithStoredRow(
   if (!keys.isCurrent(session)) return 'done'
   // a code that the stored row doesn't know opens nothing
   if (stored.enc_mk_rc !== pending.enc_mk_rc) session.pendingRecoveryCode = null
-  if (!isSameKeyMaterial(stored, pending)) await adoptStoredKey(keys, client, session, stored)
+  if (!isSameKeyMaterial(stored, pending)) await adoptStoredKey(keys, session, stored)
   else {
     applyRow(session, stored)
     keys.notifyUnlock(session)
@@ -139,15 +130,10 @@ function isSameKeyMaterial(stored: UserKeysRow, ours: UserKeysRow): boolean {
   return hasWrap && stored.enc_mk_pw === ours.enc_mk_pw && stored.enc_mk_rc === ours.enc_mk_rc
 }
 
-async function adoptStoredKey(
-  keys: KeyState,
-  client: BackendClient,
-  session: KeySession,
-  row: UserKeysRow,
-): Promise<void> {
+async function adoptStoredKey(keys: KeyState, session: KeySession, row: UserKeysRow): Promise<void> {
   console.warn('[E2EE] user_keys conflict: another device won — adopting the server key material')
   const ours = session.masterKey ?? (await keys.files.readMasterKey(session.userId))
   keys.lockSession(session, 'conflict')
   if (ours) await keys.files.setMasterKeyAside(session.userId, ours).catch(() => {})
-  await unlockOrAskForCode(keys, client, session, row, { useCache: false })
+  await unlockOrAskForCode(keys, session, row, { useCache: false })
 }

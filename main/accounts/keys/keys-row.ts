@@ -59,12 +59,11 @@ export async function updateKeysRow(
   client: BackendClient,
   userId: string,
   values: ChangedColumns,
-  now: number,
   unchanged: ChangedColumns = {},
 ): Promise<boolean> {
   let update = client
     .from(TABLE)
-    .update({ ...values, updated_at: new Date(now).toISOString() })
+    .update({ ...values, updated_at: new Date().toISOString() })
     .eq('user_id', userId)
   for (const [column, value] of Object.entries(unchanged)) {
     update = value === null ? update.is(column, null) : update.eq(column, value)

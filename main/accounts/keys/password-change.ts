@@ -1,7 +1,7 @@
 import { AAD_MK_PASSWORD } from '../../../common/key-labels.ts'
 import { messageOf } from '../../../common/values.ts'
 import { mainText } from '../../texts/main-text.ts'
-import { type BackendClient, BackendError } from '../backend-client.ts'
+import { BackendError } from '../backend-client.ts'
 import { deriveAuthKeys } from '../sealing/key-derivation.ts'
 import { unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import type { KeySession, KeyState } from './key-state.ts'
@@ -15,7 +15,6 @@ import { requireUnlockedAccountKey } from './verify-key.ts'
  */
 export async function changePassword(
   keys: KeyState,
-  client: BackendClient,
   email: string,
   currentPassword: string,
   newPassword: string,
@@ -23,22 +22,22 @@ export async function changePassword(
 ): Promise<void> {
   const session = keys.requireSession()
   const current = await deriveAuthKeys(email, currentPassword)
-  const masterKey = await provenMasterKey(keys, client, session, current.encKey, () =>
+  const masterKey = await provenMasterKey(keys, session, current.encKey, () =>
     provePassword(current.authPassword, currentPassword),
   )
   const { authPassword, encKey } = await deriveAuthKeys(email, newPassword)
   const wrap = await wrapKey(encKey, masterKey, AAD_MK_PASSWORD)
   // the request changes the password of whoever is signed in at that moment
   keys.requireCurrent(session)
-  await client
+  await keys.client
     .updatePassword(authPassword)
     .catch(error => settleLostAnswer(error, () => provePassword(authPassword, newPassword)))
   try {
-    const stored = await updateKeysRow(client, session.userId, { enc_mk_pw: wrap }, keys.now())
+    const stored = await updateKeysRow(keys.client, session.userId, { enc_mk_pw: wrap })
     if (!stored) throw new Error(mainText('e2ee.noKeys'))
   } catch (error) {
     session.encKey = encKey
-    keys.retryLater(0, () => rewrapPassword(keys, client, session, masterKey, encKey, 1))
+    keys.retryLater(0, () => rewrapPassword(keys, session, masterKey, encKey, 1))
     throw new Error(mainText('e2ee.rewrapFailed', { detail: messageOf(error) }))
   }
   session.email = email
@@ -59,18 +58,17 @@ async function settleLostAnswer(error: unknown, provePassword: () => Promise<unk
 /** An account that was made with Google has no password to prove. */
 async function provenMasterKey(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   encKey: Uint8Array,
   provePassword: () => Promise<unknown>,
 ): Promise<Uint8Array> {
   if (session.masterKey) {
-    const { key, row } = await requireUnlockedAccountKey(keys, client, session)
+    const { key, row } = await requireUnlockedAccountKey(keys, session)
     if (!row) throw new Error(mainText('e2ee.noKeys'))
     if (row.enc_mk_pw) await provePassword()
     return key
   }
-  const row = await readKeysRow(client, session.userId)
+  const row = await readKeysRow(keys.client, session.userId)
   if (!row) throw new Error(mainText('e2ee.noKeys'))
   if (!row.enc_mk_pw) throw new Error(mainText('e2ee.unlockWithCodeFirst'))
   await provePassword()

@@ -47,7 +47,7 @@ function start() {
   const reminder = new RecoveryReminderService({
     folder,
     callTimeoutMs: 20,
-    getClient: () => client,
+    client,
     keys: {
       currentUserId: () => userId,
       isUnlocked: () => true,

@@ -26,7 +26,7 @@ type RecoveryCodeFlag = 'confirmed' | 'unconfirmed' | 'unknown'
 
 interface RecoveryReminderOptions {
   keys: Pick<KeyService, 'currentUserId' | 'isUnlocked' | 'currentMode' | 'regenerateRecoveryCode'>
-  getClient: () => BackendClient | null
+  client: BackendClient
   folder: string
   callTimeoutMs?: number
 }
@@ -114,25 +114,24 @@ export class RecoveryReminderService {
 
   /** Makes a new code, which the unlock screen then shows; nobody can show the old one again. */
   async startSave(): Promise<'already-saved' | 'started'> {
-    const { keys, getClient } = this.#options
+    const { keys } = this.#options
     const userId = keys.currentUserId()
     if (userId && (await this.#readFlag(userId)) === 'confirmed') {
       await this.#writeState(userId, NOTHING_OPEN)
       this.#setPending(null)
       return 'already-saved'
     }
-    const client = getClient()
-    if (!client || keys.currentUserId() !== userId) throw new Error(mainText('errors.notSignedIn'))
-    await keys.regenerateRecoveryCode(client, { compareAndSwap: true, announce: true })
+    if (keys.currentUserId() !== userId) throw new Error(mainText('errors.notSignedIn'))
+    await keys.regenerateRecoveryCode({ compareAndSwap: true, announce: true })
     this.#setPending(null)
     return 'started'
   }
 
   /** The user has saved the code; false when the backend must be told again later. */
   async markSaved(): Promise<boolean> {
-    const client = this.#options.getClient()
-    const userId = this.#options.keys.currentUserId()
-    if (!client || !userId) return false
+    const { client, keys } = this.#options
+    const userId = keys.currentUserId()
+    if (!userId) return false
     const marked = await this.#inTime(answerOf(client.rpc('mark_recovery_code_saved'))).then(
       () => true,
       error => error instanceof BackendError && MISSING_RPC_CODES.includes(error.code),
@@ -151,13 +150,9 @@ export class RecoveryReminderService {
 
   async #readFlag(userId: string): Promise<RecoveryCodeFlag> {
     try {
-      const query = this.#options
-        .getClient()
-        ?.from('user_keys')
-        .select('rc_confirmed_at')
-        .eq('user_id', userId)
-      const rows = await this.#inTime(query && rowsOf<{ rc_confirmed_at?: unknown }>(query.limit(1)))
-      const confirmedAt = rows?.[0]?.rc_confirmed_at
+      const query = this.#options.client.from('user_keys').select('rc_confirmed_at').eq('user_id', userId)
+      const [row] = await this.#inTime(rowsOf<{ rc_confirmed_at?: unknown }>(query.limit(1)))
+      const confirmedAt = row?.rc_confirmed_at
       if (confirmedAt === null) return 'unconfirmed'
       return typeof confirmedAt === 'string' && confirmedAt ? 'confirmed' : 'unknown'
     } catch {
@@ -166,9 +161,9 @@ export class RecoveryReminderService {
   }
 
   /** The user waits for the answer of some of these calls. */
-  async #inTime<T>(call: Promise<T> | undefined): Promise<T | undefined> {
+  #inTime<T>(call: Promise<T>): Promise<T> {
     const { callTimeoutMs = CALL_TIMEOUT_MS } = this.#options
-    return call && withTimeout(callTimeoutMs, call, 'no answer in time')
+    return withTimeout(callTimeoutMs, call, 'no answer in time')
   }
 
   async #readState(userId: string): Promise<RecoveryReminderState> {

@@ -1,6 +1,5 @@
 import { AAD_MK_PASSWORD, AAD_MK_RECOVERY } from '../../../common/key-labels.ts'
 import { mainText } from '../../texts/main-text.ts'
-import type { BackendClient } from '../backend-client.ts'
 import { type AuthKeys, deriveAuthKeys } from '../sealing/key-derivation.ts'
 import { newRecoveryCode, recoveryCodeKey } from '../sealing/recovery-code.ts'
 import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
@@ -16,31 +15,30 @@ import { requireAccountKey, requireUnlockedAccountKey } from './verify-key.ts'
  */
 export async function unlockWithRecoveryCode(
   keys: KeyState,
-  client: BackendClient,
   code: string,
   password: string | undefined,
   provePassword: (authPassword: string) => Promise<unknown>,
 ): Promise<void> {
   const session = keys.requireSession()
   const { userId } = session
-  const row = await readKeysRow(client, userId)
+  const row = await readKeysRow(keys.client, userId)
   if (!row) throw new Error(mainText('e2ee.noKeys'))
   applyRow(session, row)
   if (!row.enc_mk_rc) throw new KeyServiceError('no_recovery_wrap', 'e2ee.noRecoveryCode')
   const typed = row.enc_mk_pw && !session.encKey ? await typedPassword(session, password) : null
   const encKey = row.enc_mk_pw ? (typed?.encKey ?? session.encKey) : null
   const key = await openRecoveryWrap(row.enc_mk_rc, code)
-  await requireAccountKey(keys, client, session, key, 'recovery')
+  await requireAccountKey(keys, session, key, 'recovery')
   if (typed) await provePassword(typed.authPassword)
   if (encKey) {
     const wrap = await wrapKey(encKey, key, AAD_MK_PASSWORD)
     keys.requireCurrent(session)
-    const stored = await updateKeysRow(client, userId, { enc_mk_pw: wrap }, keys.now())
+    const stored = await updateKeysRow(keys.client, userId, { enc_mk_pw: wrap })
     if (!stored) throw new Error(mainText('e2ee.noKeys'))
     session.encKey = encKey
   }
   if (!(await keys.setUnlocked(session, key))) throw new Error(mainText('errors.notSignedIn'))
-  if (!row.mk_fp) await backfillFingerprint(keys, client, session, key)
+  if (!row.mk_fp) await backfillFingerprint(keys, session, key)
   keys.emit({ metric: 'unlock_source', source: 'recovery', mode: row.mode })
   keys.notifyStatus()
 }
@@ -68,29 +66,24 @@ export interface NewCodeOptions {
 /** Returns a new recovery code; the old one stops working the moment this is stored. */
 export async function regenerateRecoveryCode(
   keys: KeyState,
-  client: BackendClient,
   { compareAndSwap = false, announce = false }: NewCodeOptions = {},
 ): Promise<string> {
   const session = keys.requireSession()
-  const { key, row } = await requireUnlockedAccountKey(keys, client, session)
+  const { key, row } = await requireUnlockedAccountKey(keys, session)
   if (!row || (compareAndSwap && !row.enc_mk_rc)) throw new Error(mainText('e2ee.noKeys'))
   const { code, rcKey } = newRecoveryCode()
   const wrap = await wrapKey(rcKey, key, AAD_MK_RECOVERY)
   keys.requireCurrent(session)
   const unchanged = compareAndSwap ? { enc_mk_rc: row.enc_mk_rc } : {}
-  const stored = await updateKeysRow(
-    client,
-    session.userId,
-    { enc_mk_rc: wrap },
-    keys.now(),
-    unchanged,
-  ).catch(async error => {
-    // the answer may have got lost after the change
-    const now = await readKeysRow(client, session.userId).catch(() => undefined)
-    if (now === undefined) throw new Error(mainText('e2ee.recoveryCodeUnconfirmed'))
-    if (now?.enc_mk_rc !== wrap) throw error
-    return true
-  })
+  const stored = await updateKeysRow(keys.client, session.userId, { enc_mk_rc: wrap }, unchanged).catch(
+    async error => {
+      // the answer may have got lost after the change
+      const now = await readKeysRow(keys.client, session.userId).catch(() => undefined)
+      if (now === undefined) throw new Error(mainText('e2ee.recoveryCodeUnconfirmed'))
+      if (now?.enc_mk_rc !== wrap) throw error
+      return true
+    },
+  )
   if (!stored) throw new Error(mainText(compareAndSwap ? 'e2ee.recoveryChangedElsewhere' : 'e2ee.noKeys'))
   keys.requireCurrent(session)
   session.hasRecoveryWrap = true

@@ -1,7 +1,6 @@
 import type { UnlockResult } from '../../../bridge/e2ee.ts'
 import { AAD_MK_PASSWORD } from '../../../common/key-labels.ts'
 import { messageOf } from '../../../common/values.ts'
-import type { BackendClient } from '../backend-client.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import { applyRow, type KeySession, type KeyState } from './key-state.ts'
@@ -12,7 +11,6 @@ import { verifyKey } from './verify-key.ts'
 /** Opens the account's master key with what is at hand, and tells what the user must give when that isn't enough. */
 export async function runUnlock(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   row: UserKeysRow,
   { useCache }: { useCache: boolean },
@@ -34,7 +32,7 @@ export async function runUnlock(
         return unwrapKey(encKey, row.enc_mk_pw, AAD_MK_PASSWORD).catch(() => 'wrong_password')
       },
       escrowKey: () => withdrawKey(keys, session),
-      verify: key => verifyKey(client, userId, key, mkFp),
+      verify: key => verifyKey(keys.client, userId, key, mkFp),
     },
     { useCache },
   )
@@ -45,8 +43,8 @@ export async function runUnlock(
   if (verdict.kind === 'unlocked') {
     if (session.masterKey && isSameKey(session.masterKey, verdict.key)) session.unlockError = null
     else if (!(await keys.setUnlocked(session, verdict.key))) return 'failed'
-    if (verdict.backfillFp) await backfillFingerprint(keys, client, session, verdict.key)
-    if (verdict.rewrapPassword && encKey) await rewrapPassword(keys, client, session, verdict.key, encKey)
+    if (verdict.backfillFp) await backfillFingerprint(keys, session, verdict.key)
+    if (verdict.rewrapPassword && encKey) await rewrapPassword(keys, session, verdict.key, encKey)
     keys.notifyStatus()
     return 'unlocked'
   }
@@ -63,12 +61,11 @@ export async function runUnlock(
 /** For moments in which nobody can be asked for the password: what is left then is the recovery code. */
 export async function unlockOrAskForCode(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   row: UserKeysRow,
   how: { useCache: boolean },
 ): Promise<'unlocked' | 'failed' | 'needs-recovery'> {
-  const result = await runUnlock(keys, client, session, row, how)
+  const result = await runUnlock(keys, session, row, how)
   if (result === 'unlocked' || result === 'failed') return result
   keys.askForRecoveryCode(session)
   return 'needs-recovery'
@@ -91,14 +88,13 @@ async function rejectCachedKey(keys: KeyState, session: KeySession, key: Uint8Ar
 /** Rows from before fingerprints get theirs as soon as the key is certain. */
 export async function backfillFingerprint(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   key: Uint8Array,
 ): Promise<void> {
   if (!keys.isCurrent(session)) return
   const mkFp = masterKeyFingerprint(key)
   try {
-    await updateKeysRow(client, session.userId, { mk_fp: mkFp }, keys.now(), { mk_fp: null })
+    await updateKeysRow(keys.client, session.userId, { mk_fp: mkFp }, { mk_fp: null })
     session.mkFp = mkFp
   } catch (error) {
     console.error('[E2EE] fingerprint backfill failed (retried on a later unlock):', messageOf(error))
@@ -111,7 +107,6 @@ export async function backfillFingerprint(
  */
 export async function rewrapPassword(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   key: Uint8Array,
   encKey: Uint8Array,
@@ -120,9 +115,9 @@ export async function rewrapPassword(
   const wrap = await wrapKey(encKey, key, AAD_MK_PASSWORD)
   // a password changed since then has brought its own wrap
   if (!keys.isCurrent(session) || session.encKey !== encKey) return
-  await updateKeysRow(client, session.userId, { enc_mk_pw: wrap }, keys.now()).catch(error => {
+  await updateKeysRow(keys.client, session.userId, { enc_mk_pw: wrap }).catch(error => {
     console.error('[E2EE] password re-wrap failed (will retry):', messageOf(error))
-    keys.retryLater(tries, () => rewrapPassword(keys, client, session, key, encKey, tries + 1))
+    keys.retryLater(tries, () => rewrapPassword(keys, session, key, encKey, tries + 1))
   })
 }
 

@@ -1,33 +1,27 @@
 import type { UnlockResult } from '../../../bridge/e2ee.ts'
-import type { BackendClient } from '../backend-client.ts'
 import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
 import { retryPendingUserKeys } from './keys-delivery.ts'
 import { readKeysRow } from './keys-row.ts'
 import { runUnlock } from './run-unlock.ts'
 
 /** At the start, for an account that is still signed in: finishes what was left open and verifies the cached key. */
-export async function ensureServerKeys(keys: KeyState, client: BackendClient, userId: string): Promise<void> {
+export async function ensureServerKeys(keys: KeyState, userId: string): Promise<void> {
   const session = keys.enter(userId)
   if (!session) return
-  await retryPendingUserKeys(keys, client, session)
-  if (!keys.files.hasPendingKeys(userId)) await verifyCachedKey(keys, client, session)
+  await retryPendingUserKeys(keys, session)
+  if (!keys.files.hasPendingKeys(userId)) await verifyCachedKey(keys, session)
 }
 
 /** For a session whose row could not be read: until it is, nothing can be sealed with the key for other devices. */
-export function verifyLater(keys: KeyState, client: BackendClient, session: KeySession, tries = 0): void {
-  keys.retryLater(tries, () => verifyCachedKey(keys, client, session, tries + 1))
+export function verifyLater(keys: KeyState, session: KeySession, tries = 0): void {
+  keys.retryLater(tries, () => verifyCachedKey(keys, session, tries + 1))
 }
 
-async function verifyCachedKey(
-  keys: KeyState,
-  client: BackendClient,
-  session: KeySession,
-  tries = 0,
-): Promise<void> {
+async function verifyCachedKey(keys: KeyState, session: KeySession, tries = 0): Promise<void> {
   if (!keys.isCurrent(session)) return
-  const row = await readKeysRow(client, session.userId).catch(() => undefined)
+  const row = await readKeysRow(keys.client, session.userId).catch(() => undefined)
   if (!keys.isCurrent(session)) return
-  if (row === undefined) return verifyLater(keys, client, session, tries)
+  if (row === undefined) return verifyLater(keys, session, tries)
   if (!row) {
     console.error('[E2EE] no user_keys row and no pending payload — hard-blocking content creation')
     keys.lockSession(session, 'missing-keys')
@@ -36,14 +30,12 @@ async function verifyCachedKey(
   applyRow(session, row)
   await resolveOptInMarker(keys, session)
   // the key was in use before, and what waited for its confirmation hears of it now
-  if ((await runUnlock(keys, client, session, row, { useCache: true })) === 'unlocked')
-    keys.notifyUnlock(session)
+  if ((await runUnlock(keys, session, row, { useCache: true })) === 'unlocked') keys.notifyUnlock(session)
 }
 
 /** After a sign-in with a password, which gave the password key. */
 export async function unlockAfterLogin(
   keys: KeyState,
-  client: BackendClient,
   userId: string,
   email: string,
   encKey: Uint8Array,
@@ -53,13 +45,13 @@ export async function unlockAfterLogin(
   session.email = email
   session.encKey = encKey
   session.unlockError = null
-  await retryPendingUserKeys(keys, client, session)
-  const row = await readKeysRow(client, userId).catch(error => {
-    verifyLater(keys, client, session)
+  await retryPendingUserKeys(keys, session)
+  const row = await readKeysRow(keys.client, userId).catch(error => {
+    verifyLater(keys, session)
     throw error
   })
   if (!keys.isCurrent(session)) return 'failed'
-  if (row) return runUnlock(keys, client, session, row, { useCache: false })
+  if (row) return runUnlock(keys, session, row, { useCache: false })
 
   const cached = keys.files.hasPendingKeys(userId) ? await keys.files.readMasterKey(userId) : null
   if (cached) return (await keys.setUnlocked(session, cached)) ? 'unlocked' : 'failed'
@@ -69,13 +61,13 @@ export async function unlockAfterLogin(
 }
 
 /** "Try again" of the unlock screen. */
-export async function retryUnlock(keys: KeyState, client: BackendClient): Promise<UnlockResult> {
+export async function retryUnlock(keys: KeyState): Promise<UnlockResult> {
   const { session } = keys
   if (!session) throw new KeyServiceError('locked', 'errors.notSignedIn')
-  const row = await readKeysRow(client, session.userId)
+  const row = await readKeysRow(keys.client, session.userId)
   if (!keys.isCurrent(session)) return 'failed'
   if (!row) return 'missing-keys'
-  return runUnlock(keys, client, session, row, { useCache: true })
+  return runUnlock(keys, session, row, { useCache: true })
 }
 
 /** A switch to mode "e2ee" that was cut off is told once, when it left the account in "standard". */

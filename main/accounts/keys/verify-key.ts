@@ -50,15 +50,14 @@ async function opensMeeting(key: Uint8Array, meeting: { id: string; enc_key: str
 /** The key in use, proven to be the account's, with the account's row. */
 export async function requireUnlockedAccountKey(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
 ): Promise<{ key: Uint8Array; row: UserKeysRow | null }> {
   const key = session.masterKey
   if (!key) throw new KeyServiceError('locked', 'e2ee.locked')
-  const row = await readKeysRow(client, session.userId)
+  const row = await readKeysRow(keys.client, session.userId)
   if (row) {
     applyRow(session, row)
-    await requireAccountKey(keys, client, session, key, 'cache')
+    await requireAccountKey(keys, session, key, 'cache')
   }
   keys.requireCurrent(session)
   return { key, row }
@@ -67,12 +66,11 @@ export async function requireUnlockedAccountKey(
 /** Refuses a key that is not the account's; `source` tells where it came from. */
 export async function requireAccountKey(
   keys: KeyState,
-  client: BackendClient,
   session: KeySession,
   key: Uint8Array,
   source: UnlockSource,
 ): Promise<void> {
-  if ((await verifyKey(client, session.userId, key, session.mkFp)) !== 'mismatch') return
+  if ((await verifyKey(keys.client, session.userId, key, session.mkFp)) !== 'mismatch') return
   const mode = session.mode ?? undefined
   keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source, mode })
   const text = source === 'cache' ? 'e2ee.localKeyMismatch' : 'e2ee.recoveryCodeOtherKey'

@@ -185,7 +185,7 @@ export class BrowserHandoff {
       return this.#emit({ type: 'failed' })
     }
     const userId = opened.user.id
-    if (!(await keys.adoptHandoffKey(auth.getClient(), userId, mk, mkCheck).catch(() => false))) {
+    if (!(await keys.adoptHandoffKey(userId, mk, mkCheck).catch(() => false))) {
       logError('Auth', 'browser handoff key did not verify; discarded')
       if (before.userId !== userId && auth.getState().userId === userId) auth.signOut()
       return this.#emit({ type: 'failed' })

@@ -49,7 +49,7 @@ test('a sign-in in the browser signs in here, also when the application was clos
   expect(await handoff.completeBrowserHandoff(link)).toBe(true)
   expect(events).toEqual([{ type: 'completed', email: 'ann@example.org' }])
   expect(auth.getState().email).toBe('ann@example.org')
-  expect(keys.adoptHandoffKey.mock.calls[0]?.slice(1, 3)).toEqual([
+  expect(keys.adoptHandoffKey.mock.calls[0]?.slice(0, 2)).toEqual([
     auth.getState().userId,
     Buffer.from(masterKey),
   ])

@@ -60,7 +60,7 @@ export class OAuthSignIn {
     const refreshToken = answer.get('refresh_token')
     if (!answer.get('access_token') || !refreshToken) throw new Error(mainText('auth.signInIncomplete'))
     const session = await this.#session.adoptSession(refreshToken)
-    await this.#keys.bootstrapOAuthKeys(this.#auth.getClient(), session.user.id)
+    await this.#keys.bootstrapOAuthKeys(session.user.id)
     return true
   }
 }
