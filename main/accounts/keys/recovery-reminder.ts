@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { KeyMode, RecoveryPrompt } from '../../../bridge/e2ee.ts'
+import type { RecoveryPrompt } from '../../../bridge/e2ee.ts'
 import { withTimeout } from '../../../common/timers.ts'
 import { isRecord } from '../../../common/values.ts'
 import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
@@ -73,7 +73,8 @@ export class RecoveryReminderService {
     if (this.#evaluating || this.getPending()) return
     const { keys } = this.#options
     const userId = keys.currentUserId()
-    if (!userId || !keys.isUnlocked() || keys.currentMode() !== 'e2ee') return
+    const isConcerned = () => keys.isUnlocked() && keys.currentMode() === 'e2ee'
+    if (!userId || !isConcerned()) return
     this.#evaluating = true
     try {
       const state = await this.#readState(userId)
@@ -83,16 +84,10 @@ export class RecoveryReminderService {
       }
       const flag = await this.#readFlag(userId)
       if (flag === 'confirmed' && state.skips > 0) await this.#writeState(userId, NOTHING_OPEN)
-      if (keys.currentUserId() !== userId) return
-      const hasMasterKey = keys.isUnlocked()
-      const { show, canSkip } = decideRecoveryReminder({
-        trigger,
-        flag,
-        state,
-        hasMasterKey,
-        mode: keys.currentMode(),
-      })
-      if (show) this.#setPending({ prompt: { canSkip, trigger }, userId })
+      if (keys.currentUserId() !== userId || !isConcerned() || flag !== 'unconfirmed') return
+      // at the start only those are asked who said "later" before
+      if (trigger === 'recording' || state.skips > 0)
+        this.#setPending({ prompt: { canSkip: state.skips < MAX_SKIPS, trigger }, userId })
     } finally {
       this.#evaluating = false
     }
@@ -182,18 +177,4 @@ export class RecoveryReminderService {
   #file(userId: string): string {
     return join(this.#options.folder, `rc-reminder-${encodeURIComponent(userId)}.json`)
   }
-}
-
-function decideRecoveryReminder(facts: {
-  trigger: RecoveryPrompt['trigger']
-  flag: RecoveryCodeFlag
-  state: RecoveryReminderState
-  hasMasterKey: boolean
-  mode: KeyMode | null
-}): { show: boolean; canSkip: boolean } {
-  const { trigger, flag, state, hasMasterKey, mode } = facts
-  const due = mode === 'e2ee' && hasMasterKey && flag === 'unconfirmed'
-  // at the start only those are asked who said "later" before
-  const show = due && (trigger === 'recording' || state.skips > 0)
-  return { show, canSkip: show && state.skips < MAX_SKIPS }
 }

@@ -27,7 +27,6 @@ type UnlockVerdict = {
       kind: 'unlocked'
       key: Uint8Array
       source: 'cache' | 'password' | 'escrow'
-      verified: boolean
       backfillFp: boolean
       rewrapPassword: boolean
     }
@@ -55,15 +54,20 @@ export async function planUnlock(
   sources: UnlockSources,
   { useCache }: { useCache: boolean },
 ): Promise<UnlockVerdict> {
-  const plain = { backfillFp: false, rewrapPassword: false }
   let rejectedCache = false
+  const unlocked = (
+    key: Uint8Array,
+    source: 'cache' | 'password' | 'escrow',
+    { backfillFp = false, rewrapPassword = false } = {},
+  ): UnlockVerdict => ({ kind: 'unlocked', key, source, backfillFp, rewrapPassword, rejectedCache })
+  const failed = (
+    reason: 'key_mismatch' | 'escrow_unavailable' | 'no_wrap',
+    source: 'password' | 'escrow',
+  ): UnlockVerdict => ({ kind: 'failed', reason, source, rejectedCache })
+
   const cached = useCache ? await sources.cachedKey() : null
   if (cached) {
-    const answer = await sources.verify(cached)
-    if (answer !== 'mismatch') {
-      const verified = answer === 'ok'
-      return { kind: 'unlocked', key: cached, source: 'cache', verified, ...plain, rejectedCache }
-    }
+    if ((await sources.verify(cached)) !== 'mismatch') return unlocked(cached, 'cache')
     rejectedCache = true
   }
 
@@ -71,50 +75,21 @@ export async function planUnlock(
   const wrongPassword = fromPassword === 'wrong_password'
   if (fromPassword && !wrongPassword) {
     const answer = await sources.verify(fromPassword)
-    if (answer === 'mismatch') {
-      return { kind: 'failed', reason: 'key_mismatch', source: 'password', rejectedCache }
-    }
-    const verified = answer === 'ok'
-    const backfillFp = verified && !info.mkFp
-    return {
-      kind: 'unlocked',
-      key: fromPassword,
-      source: 'password',
-      verified,
-      ...plain,
-      backfillFp,
-      rejectedCache,
-    }
+    if (answer === 'mismatch') return failed('key_mismatch', 'password')
+    return unlocked(fromPassword, 'password', { backfillFp: answer === 'ok' && !info.mkFp })
   }
 
   // a sign-in has proven the password, which the row doesn't know since a reset, and this computer holds the key
-  if (!useCache) {
-    const known = await sources.cachedKey()
-    if (known && (await sources.verify(known)) === 'ok') {
-      const found = { key: known, source: 'cache', verified: true } as const
-      return { kind: 'unlocked', ...found, backfillFp: !info.mkFp, rewrapPassword: true, rejectedCache }
-    }
-  }
+  const known = useCache ? null : await sources.cachedKey()
+  if (known && (await sources.verify(known)) === 'ok')
+    return unlocked(known, 'cache', { backfillFp: !info.mkFp, rewrapPassword: true })
 
   if (info.mode === 'standard') {
     const kept = await sources.escrowKey()
-    if (typeof kept === 'string') {
-      return { kind: 'failed', reason: UNLOCK_FAILURE_REASON[kept], source: 'escrow', rejectedCache }
-    }
+    if (typeof kept === 'string') return failed(UNLOCK_FAILURE_REASON[kept], 'escrow')
     const answer = await sources.verify(kept)
-    if (answer !== 'ok') {
-      const reason = answer === 'mismatch' ? 'key_mismatch' : 'escrow_unavailable'
-      return { kind: 'failed', reason, source: 'escrow', rejectedCache }
-    }
-    return {
-      kind: 'unlocked',
-      key: kept,
-      source: 'escrow',
-      verified: true,
-      backfillFp: false,
-      rewrapPassword: wrongPassword,
-      rejectedCache,
-    }
+    if (answer === 'ok') return unlocked(kept, 'escrow', { rewrapPassword: wrongPassword })
+    return failed(answer === 'mismatch' ? 'key_mismatch' : 'escrow_unavailable', 'escrow')
   }
 
   if (wrongPassword) return { kind: 'needs-recovery', reason: 'wrong_password', rejectedCache }
