@@ -55,13 +55,11 @@ export class Accounts {
   readonly #file: string
   readonly #signingKey: Buffer
   readonly #deletions: Array<(userId: string) => void> = []
-  readonly #now: () => number
 
-  constructor(folder: string, now: () => number = Date.now) {
+  constructor(folder: string) {
     this.#file = join(folder, 'accounts.db')
     this.database = openDatabase(this.#file, SCHEMA)
     this.ticketFolder = join(folder, 'tickets')
-    this.#now = now
     const stored = this.database.prepare('SELECT key FROM signing_key').get()
     this.#signingKey = stored ? Buffer.from(stored.key as Uint8Array) : randomBytes(32)
     if (!stored) this.database.prepare('INSERT INTO signing_key VALUES (?)').run(this.#signingKey)
@@ -89,7 +87,7 @@ export class Accounts {
         account.email,
         password === undefined ? null : await hashPassword(password),
         provider,
-        new Date(this.#now()).toISOString(),
+        new Date().toISOString(),
       )
     return changes ? account : null
   }
@@ -158,17 +156,17 @@ export class Accounts {
   /** A secret for one use within its time; only its hash is kept. */
   issueToken(account: Account, purpose: string, lifetimeMs: number, data: object = {}): string {
     const token = newSecret()
-    this.database.prepare('DELETE FROM one_time_tokens WHERE expires < ?').run(this.#now())
+    this.database.prepare('DELETE FROM one_time_tokens WHERE expires < ?').run(Date.now())
     this.database
       .prepare('INSERT INTO one_time_tokens VALUES (?, ?, ?, ?, ?)')
-      .run(hashSecret(token), account.id, purpose, JSON.stringify(data), this.#now() + lifetimeMs)
+      .run(hashSecret(token), account.id, purpose, JSON.stringify(data), Date.now() + lifetimeMs)
     return token
   }
 
   /** Checks a token without using it up. */
   hasToken(token: string, purpose: string): boolean {
     const query = 'SELECT 1 FROM one_time_tokens WHERE hash = ? AND purpose = ? AND expires >= ?'
-    return this.database.prepare(query).get(hashSecret(token), purpose, this.#now()) !== undefined
+    return this.database.prepare(query).get(hashSecret(token), purpose, Date.now()) !== undefined
   }
 
   redeemToken(token: string, purpose: string): { account: Account; data: Record<string, string> } | null {
@@ -176,7 +174,7 @@ export class Accounts {
       .prepare(
         'DELETE FROM one_time_tokens WHERE hash = ? AND purpose = ? AND expires >= ? RETURNING user_id, data',
       )
-      .get(hashSecret(token), purpose, this.#now())
+      .get(hashSecret(token), purpose, Date.now())
     const account = row && this.#account('SELECT ?', String(row.user_id))
     return account ? { account, data: JSON.parse(String(row.data)) } : null
   }
@@ -217,7 +215,7 @@ export class Accounts {
   }
 
   #sessionAnswer(userId: string, sessionId: string, refreshToken: string) {
-    const issued = Math.floor(this.#now() / 1000)
+    const issued = Math.floor(Date.now() / 1000)
     const user = this.userAnswer(userId)
     const claims = {
       sub: userId,
@@ -255,7 +253,7 @@ export class Accounts {
   }
 
   #isFresh({ exp }: Claims): boolean {
-    return exp * 1000 > this.#now()
+    return exp * 1000 > Date.now()
   }
 
   #claimsOf(request: Request): Claims | null {

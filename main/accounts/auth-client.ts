@@ -40,8 +40,6 @@ const REFRESH_RETRY_MS = 30_000
 export class AuthClient {
   readonly #service: HostedService
   readonly #storage: SessionFileStorage
-  readonly #now: () => number
-  readonly #setTimer: typeof setTimeout
   readonly #listeners = new Set<(session: Session | null) => void>()
   #accountGone: (user: AuthUser) => void = () => {}
   #session: Session | null | undefined
@@ -49,16 +47,9 @@ export class AuthClient {
   #refreshing: { token: string; done: Promise<void> } | null = null
   #refreshTimer: NodeJS.Timeout | undefined
 
-  constructor(
-    service: HostedService,
-    storage: SessionFileStorage,
-    now: () => number = Date.now,
-    setTimer: typeof setTimeout = setTimeout,
-  ) {
+  constructor(service: HostedService, storage: SessionFileStorage) {
     this.#service = service
     this.#storage = storage
-    this.#now = now
-    this.#setTimer = setTimer
   }
 
   /** Hears every new session, also a renewed one of the same account, and null at the end of one. */
@@ -84,7 +75,7 @@ export class AuthClient {
   async accessToken(): Promise<string | null> {
     const session = this.session
     if (!session) return null
-    const age = this.#now() - session.receivedAt
+    const age = Date.now() - session.receivedAt
     if (age < -CLOCK_TOLERANCE_MS || age >= session.lifetimeMs) await this.refresh().catch(() => {})
     return this.session?.user.id === session.user.id ? this.session.accessToken : null
   }
@@ -171,7 +162,7 @@ export class AuthClient {
   tokenRefused(token: string): void {
     const { session } = this
     // a backend that refuses even new tokens isn't asked for more of them
-    if (session?.accessToken !== token || this.#now() - session.receivedAt < MIN_REFRESH_WAIT_MS) return
+    if (session?.accessToken !== token || Date.now() - session.receivedAt < MIN_REFRESH_WAIT_MS) return
     this.refresh(401).catch(() => {})
   }
 
@@ -238,13 +229,13 @@ export class AuthClient {
     clearTimeout(this.#refreshTimer)
     if (!this.#session) return
     const { receivedAt, lifetimeMs } = this.#session
-    const wait = receivedAt + lifetimeMs * FRESH_PART - this.#now()
+    const wait = receivedAt + lifetimeMs * FRESH_PART - Date.now()
     this.#startTimer(Math.min(Math.max(wait, MIN_REFRESH_WAIT_MS), MAX_REFRESH_WAIT_MS))
   }
 
   #startTimer(wait: number): void {
     clearTimeout(this.#refreshTimer)
-    this.#refreshTimer = this.#setTimer(() => void this.refresh().catch(() => {}), wait)
+    this.#refreshTimer = setTimeout(() => void this.refresh().catch(() => {}), wait)
     this.#refreshTimer.unref()
   }
 
@@ -257,7 +248,7 @@ export class AuthClient {
     return {
       accessToken: access_token,
       refreshToken: refresh_token,
-      receivedAt: this.#now(),
+      receivedAt: Date.now(),
       lifetimeMs: lifetime * 1000,
       user: {
         id: user.id,

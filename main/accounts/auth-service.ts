@@ -20,8 +20,6 @@ interface AuthServiceOptions {
   keys: KeyService
   webBase: string
   derivedSignIns?: DerivedSignIns
-  fetch?: typeof fetch
-  now?: () => number
   /** Hears of each refused password, never the password. */
   reportAuthFailure?: (email: string, reason: string) => void
 }
@@ -32,39 +30,27 @@ interface AuthServiceOptions {
  * computer: the backend knows one that is derived from it.
  */
 export class AuthService {
-  readonly #configured: boolean
+  readonly #options: AuthServiceOptions
   readonly #session: AuthClient
-  readonly #tables: BackendClient
   readonly #keys: KeyService
-  readonly #webBase: string
-  readonly #fetch: typeof fetch
-  readonly #now: () => number
-  readonly #reportAuthFailure: (email: string, reason: string) => void
   readonly #listeners = new Set<(state: AuthState) => void>()
-  readonly #derivedSignIns: DerivedSignIns | undefined
   #liveCheckedAt = 0
 
   constructor(options: AuthServiceOptions) {
-    this.#configured = options.configured
+    this.#options = options
     this.#session = options.session
-    this.#tables = options.tables
     this.#keys = options.keys
-    this.#webBase = options.webBase
-    this.#derivedSignIns = options.derivedSignIns
-    this.#fetch = options.fetch ?? fetch
-    this.#now = options.now ?? Date.now
-    this.#reportAuthFailure = options.reportAuthFailure ?? (() => {})
     this.#session.onChange(session => this.#notifyListeners(toAuthState(session)))
   }
 
   isConfigured(): boolean {
-    return this.#configured
+    return this.#options.configured
   }
 
   /** The account's tables and procedures. */
   getClient(): BackendClient {
     this.#requireConfigured()
-    return this.#tables
+    return this.#options.tables
   }
 
   /** Hears every change, also a renewed token of the same account. */
@@ -74,7 +60,7 @@ export class AuthService {
   }
 
   getState(): AuthState {
-    return this.#configured ? toAuthState(this.#session.session) : SIGNED_OUT
+    return this.#options.configured ? toAuthState(this.#session.session) : SIGNED_OUT
   }
 
   /** The name that came with the account, such as from a Google sign-in. */
@@ -85,7 +71,7 @@ export class AuthService {
   async signIn(email: string, password: string): Promise<AuthState> {
     const { authPassword, encKey } = await this.#derive(email, password)
     const { session, legacy } = await this.#proveSignIn(email, authPassword, password, message =>
-      this.#reportAuthFailure(email, message),
+      this.#options.reportAuthFailure?.(email, message),
     )
     const unlock = legacy
       ? this.#keys.migrateLegacyAccount(session.user.id, email, password)
@@ -103,7 +89,7 @@ export class AuthService {
     const mode = await this.#keys.fetchSignupMode()
     const session = await this.#session.signUp(email, authPassword)
     if (!session) throw new Error(mainText('auth.accountCreatedConfirm'))
-    this.#derivedSignIns?.add(email)
+    this.#options.derivedSignIns?.add(email)
     await this.#keys.createKeysForNewAccount(session.user.id, email, encKey, mode)
     return toAuthState(session)
   }
@@ -120,7 +106,7 @@ export class AuthService {
     requireLength(newPassword)
     const prove = (authPassword: string, typed: string) => this.#provePassword(email, authPassword, typed)
     await this.#keys.changePassword(email, currentPassword, newPassword, prove)
-    this.#derivedSignIns?.add(email)
+    this.#options.derivedSignIns?.add(email)
   }
 
   unlockWithRecoveryCode(code: string, password = ''): Promise<void> {
@@ -141,7 +127,7 @@ export class AuthService {
   async liveAccessToken(): Promise<string | null> {
     const userId = this.getState().userId
     const token = userId && (await this.#session.accessToken())
-    if (!token || this.#now() - this.#liveCheckedAt < LIVE_TOKEN_RECHECK_MS) return token
+    if (!token || Date.now() - this.#liveCheckedAt < LIVE_TOKEN_RECHECK_MS) return token
     try {
       await this.#session.checkToken(token)
     } catch (error) {
@@ -156,7 +142,7 @@ export class AuthService {
     const session = this.#session.session
     // whoever asked did so for the account of that moment
     if (session?.user.id !== userId) return null
-    this.#liveCheckedAt = this.#now()
+    this.#liveCheckedAt = Date.now()
     return session.accessToken
   }
 
@@ -164,12 +150,12 @@ export class AuthService {
     this.#requireConfigured()
     if (await this.#sendLocalizedReset(email, lang)) return
     console.warn('[Auth] the localized reset e-mail is unavailable; the standard one is sent')
-    await this.#session.sendResetEmail(email, `${this.#webBase}/reset`)
+    await this.#session.sendResetEmail(email, `${this.#options.webBase}/reset`)
   }
 
   async #sendLocalizedReset(email: string, lang: string): Promise<boolean> {
     try {
-      const response = await this.#fetch(`${this.#webBase}/api/auth/reset-email`, {
+      const response = await fetch(`${this.#options.webBase}/api/auth/reset-email`, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({ email, lang }),
@@ -200,11 +186,11 @@ export class AuthService {
   ): Promise<{ session: Session; legacy: boolean }> {
     try {
       const session = await this.#session.signInWithPassword(email, authPassword)
-      this.#derivedSignIns?.add(email)
+      this.#options.derivedSignIns?.add(email)
       return { session, legacy: false }
     } catch (error) {
       if (!isInvalidCredentials(error)) throw error
-      if (this.#derivedSignIns?.has(email)) {
+      if (this.#options.derivedSignIns?.has(email)) {
         refused?.(error.message)
         throw error
       }
@@ -226,7 +212,7 @@ export class AuthService {
   }
 
   #requireConfigured(): void {
-    if (this.#configured) return
+    if (this.#options.configured) return
     logError('AuthService', 'the backend endpoint and the public client key are missing')
     throw new Error(mainText('auth.accountsUnavailable'))
   }

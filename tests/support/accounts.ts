@@ -18,11 +18,19 @@ import { authSessionPath, SessionFileStorage } from '../../main/accounts/session
 import { BrowserHandoff } from '../../main/accounts/sign-in/browser-handoff.ts'
 import { OAuthSignIn } from '../../main/accounts/sign-in/oauth-sign-in.ts'
 
-/** The real account services on this computer, with one clock for them and the application. */
+/** The real account services on this computer. `clock` is that of the whole test. */
 export async function startBackend() {
   const folder = mkdtempSync(join(tmpdir(), 'tavrine-accounts-'))
-  const clock = { now: 1_700_000_000_000 }
-  const accounts = new Accounts(folder, () => clock.now)
+  vi.useFakeTimers({ toFake: ['Date'], now: 1_700_000_000_000 })
+  const clock = {
+    get now() {
+      return Date.now()
+    },
+    set now(time) {
+      vi.setSystemTime(time)
+    },
+  }
+  const accounts = new Accounts(folder)
   const router = new Router(
     [...accountRoutes(accounts, true), ...speechKeyRoutes(accounts, NO_RELAY)],
     [],
@@ -30,6 +38,7 @@ export async function startBackend() {
   )
   const webBase = `http://127.0.0.1:${await router.listen(0)}`
   onTestFinished(() => {
+    vi.useRealTimers()
     router.close()
     rmSync(folder, { recursive: true, force: true })
   })
@@ -42,10 +51,9 @@ export function startSignIn(
   request: typeof fetch = fetch,
   backendId = 'local',
 ) {
-  const { webBase, clock, userData } = backend
-  const now = () => clock.now
+  const { webBase, userData } = backend
   const service = { url: `${webBase}/backend`, publicKey: 'local', fetch: request }
-  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData), backendId), now)
+  const session = new AuthClient(service, new SessionFileStorage(authSessionPath(userData), backendId))
   const keys = {
     fetchSignupMode: vi.fn(async () => 'standard'),
     createKeysForNewAccount: vi.fn(async () => 'standard'),
@@ -64,8 +72,6 @@ export function startSignIn(
     keys: keyService,
     webBase,
     derivedSignIns: new DerivedSignIns(join(userData, 'derived-sign-ins.json')),
-    fetch: request,
-    now,
     reportAuthFailure: (email, reason) => reports.push(`${email}: ${reason}`),
   })
   const heard: Array<string | null> = []
@@ -84,10 +90,8 @@ export function startSignIn(
     openOutside: address => opened.push(address),
     deviceContext: new Device(userData, '1.3.72', () => 'ja-JP', 'linux').deviceContext,
     analytics: { track: (_, options) => counted.push(options?.properties) },
-    fetch: request,
-    now,
   })
   handoff.onHandoffEvent(event => events.push(event))
-  const oauth = new OAuthSignIn(auth, session, keyService, 'tavrine', now)
+  const oauth = new OAuthSignIn(auth, session, keyService, 'tavrine')
   return { auth, session, keys, heard, reports, oauth, handoff, opened, counted, events }
 }

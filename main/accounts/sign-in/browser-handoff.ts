@@ -50,8 +50,6 @@ interface BrowserHandoffOptions {
   openOutside: (address: string) => unknown
   deviceContext: () => DeviceContext
   analytics?: UsageCounter
-  fetch?: typeof fetch
-  now?: () => number
 }
 
 /**
@@ -62,7 +60,6 @@ interface BrowserHandoffOptions {
 export class BrowserHandoff {
   readonly #options: BrowserHandoffOptions
   readonly #file: string
-  readonly #now: () => number
   readonly #listeners = new Set<(event: HandoffEvent) => void>()
   #pending: PendingHandoff | null = null
   #redeeming = false
@@ -71,7 +68,6 @@ export class BrowserHandoff {
   constructor(options: BrowserHandoffOptions) {
     this.#options = options
     this.#file = join(options.userData, 'handoff-pending.json')
-    this.#now = options.now ?? Date.now
   }
 
   onHandoffEvent(listener: (event: HandoffEvent) => void): () => void {
@@ -87,7 +83,7 @@ export class BrowserHandoff {
       state: randomBytes(16).toString('base64url'),
       verifier: randomBytes(32).toString('base64url'),
       kx: randomBytes(32).toString('base64url'),
-      expires: this.#now() + HANDOFF_WINDOW_MS,
+      expires: Date.now() + HANDOFF_WINDOW_MS,
       startedEventPending: !signedIn,
     }
     this.#pending = pending
@@ -129,7 +125,7 @@ export class BrowserHandoff {
   async confirmBrowserHandoff(accept: boolean): Promise<boolean> {
     const waiting = this.#awaitingConfirm
     this.#awaitingConfirm = null
-    if (!waiting || this.#now() > waiting.until || accept !== true) return false
+    if (!waiting || Date.now() > waiting.until || accept !== true) return false
     await this.#whileBusy(() => this.#finish(waiting))
     return true
   }
@@ -143,7 +139,7 @@ export class BrowserHandoff {
 
     const account = this.#options.auth.getState()
     if (account.signedIn && sameAddress(account.email) !== sameAddress(reply.email)) {
-      this.#awaitingConfirm = { ...reply, until: this.#now() + HANDOFF_WINDOW_MS }
+      this.#awaitingConfirm = { ...reply, until: Date.now() + HANDOFF_WINDOW_MS }
       return this.#emit({ type: 'confirm', email: reply.email })
     }
     await this.#finish(reply)
@@ -151,9 +147,9 @@ export class BrowserHandoff {
 
   /** Until the key is out of its wrap the start stays open, so a further link can try again. */
   async #askBackend(pending: PendingHandoff, code: string): Promise<RedeemedHandoff | HandoffEvent> {
-    const { webBase, deviceContext, fetch: ask = fetch } = this.#options
+    const { webBase, deviceContext } = this.#options
     try {
-      const response = await ask(`${webBase}/api/auth/desktop-handoff/redeem`, {
+      const response = await fetch(`${webBase}/api/auth/desktop-handoff/redeem`, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({ code, verifier: pending.verifier, context: deviceContext() }),
@@ -217,7 +213,7 @@ export class BrowserHandoff {
   /** Also one that was started before the application was last closed. */
   #loadPending(): PendingHandoff | null {
     this.#pending ??= storedHandoff(this.#file)
-    if (this.#pending && this.#now() > this.#pending.expires) this.#clearPending()
+    if (this.#pending && Date.now() > this.#pending.expires) this.#clearPending()
     return this.#pending
   }
 

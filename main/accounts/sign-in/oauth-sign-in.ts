@@ -16,22 +16,14 @@ export class OAuthSignIn {
   readonly #session: AuthClient
   readonly #keys: KeyService
   readonly #scheme: string
-  readonly #now: () => number
   #pendingUntil = 0
   #provider: OAuthProvider = 'google'
 
-  constructor(
-    auth: AuthService,
-    session: AuthClient,
-    keys: KeyService,
-    scheme: string,
-    now: () => number = Date.now,
-  ) {
+  constructor(auth: AuthService, session: AuthClient, keys: KeyService, scheme: string) {
     this.#auth = auth
     this.#session = session
     this.#keys = keys
     this.#scheme = scheme
-    this.#now = now
   }
 
   /** Whose sign-in was started last. */
@@ -43,14 +35,14 @@ export class OAuthSignIn {
   startGoogleOAuth(provider: OAuthProvider = 'google'): string {
     this.#auth.getClient()
     this.#provider = provider
-    this.#pendingUntil = this.#now() + OAUTH_WINDOW_MS
+    this.#pendingUntil = Date.now() + OAUTH_WINDOW_MS
     return this.#session.authorizeAddress(provider, `${this.#scheme}://auth-callback`)
   }
 
   /** False for a link that nobody waits for; a failed sign-in throws. */
   async completeGoogleOAuth(link: string): Promise<boolean> {
     if (linkKind(link, this.#scheme) !== 'auth-callback') return false
-    const expected = this.#now() <= this.#pendingUntil
+    const expected = Date.now() <= this.#pendingUntil
     this.#pendingUntil = 0
     if (!expected) return false
 
