@@ -77,6 +77,10 @@ export function addMeetingId(entity: VaultEntity, meetingId: string | undefined)
   if (meetingId && !entity.meetingIds.includes(meetingId)) entity.meetingIds.push(meetingId)
 }
 
+export function withMember(list: readonly string[] = [], id: string, isMember: boolean): string[] {
+  return isMember ? distinctValues([...list, id]) : list.filter(member => member !== id)
+}
+
 function newEntity(id: string, kind: VaultEntityKind, name: string, now: string): VaultEntity {
   return {
     id,

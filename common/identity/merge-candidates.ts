@@ -3,7 +3,7 @@ import { distinctValues } from '../values.ts'
 import { employersOf } from './entities.ts'
 import { compareIds } from './entity-ids.ts'
 import { nameWords, normalizeNameKey } from './name-key.ts'
-import { entityById, resolveEntityId } from './resolve-entity.ts'
+import { entityById } from './resolve-entity.ts'
 import type { VaultEntity, VaultEntityKind, VaultStore } from './vault-store.ts'
 
 interface MergeCandidate {
@@ -21,9 +21,6 @@ export type MergeSuggestion = MergeCandidate & { fromId: string }
 interface MergeCandidateOptions {
   /** The entity that the name belongs to. */
   excludeEntityId?: string
-  /** Ids or names known to be other people. */
-  distinctSpeakerEntityIds?: readonly string[]
-  organization?: string
 }
 
 const NICKNAME_GROUPS: ReadonlyArray<readonly string[]> = [
@@ -82,14 +79,13 @@ export function mergeCandidateFinder(store: VaultStore) {
     }
   }
 
-  return (name: string, kind: VaultEntityKind, options: MergeCandidateOptions = {}): MergeCandidate[] => {
-    const { excludeEntityId, distinctSpeakerEntityIds = [], organization } = options
+  return (
+    name: string,
+    kind: VaultEntityKind,
+    { excludeEntityId }: MergeCandidateOptions = {},
+  ): MergeCandidate[] => {
     const own = excludeEntityId ? entityById(store, excludeEntityId) : undefined
-    const skipped = new Set([
-      own?.id,
-      ...(own?.notSameAs ?? []),
-      ...distinctSpeakerEntityIds.map(id => resolveEntityId(store, id) ?? id),
-    ])
+    const skipped = new Set([own?.id, ...(own?.notSameAs ?? [])])
 
     const reasons = new Map<string, MergeCandidate['reason']>()
     for (const asked of knownNames([name, ...(own?.aliases ?? [])])) {
@@ -102,10 +98,7 @@ export function mergeCandidateFinder(store: VaultStore) {
     }
     if (reasons.size === 0) return []
 
-    const ownEmployers = own ? employersOf(store, own.id) : []
-    const employers = organization
-      ? [resolveEntityId(store, organization, 'org') ?? organization]
-      : ownEmployers
+    const employers = own ? employersOf(store, own.id) : []
     return [...reasons]
       .map(([intoId, reason]): MergeCandidate => {
         const context = employerContext(store, intoId, employers)

@@ -14,7 +14,7 @@ import type { KeyService } from './keys/key-service.ts'
 import type { RecoveryReminderService } from './keys/recovery-reminder.ts'
 import type { BrowserHandoff } from './sign-in/browser-handoff.ts'
 import type { OAuthSignIn } from './sign-in/oauth-sign-in.ts'
-import { type InstallFunnel, noFunnel, type SignInMethod } from './sign-in/sign-in-reports.ts'
+import type { InstallFunnel, SignInMethod } from './sign-in/sign-in-reports.ts'
 
 export interface AuthChannelServices {
   auth: AuthService
@@ -27,7 +27,7 @@ export interface AuthChannelServices {
   /** False when the address can't be opened. */
   openOutside: (address: string) => unknown
   sendToMainWindow: Push
-  funnel?: InstallFunnel
+  funnel: InstallFunnel
 }
 
 /**
@@ -35,8 +35,7 @@ export interface AuthChannelServices {
  * window hears of a change last, when they all have switched.
  */
 export function registerAuthHandlers(handle: Handle, services: AuthChannelServices): void {
-  const { auth, oauth, handoff, keys, reminder, pullAll, openOutside, sendToMainWindow } = services
-  const { funnel = noFunnel } = services
+  const { auth, oauth, handoff, keys, reminder, pullAll, openOutside, sendToMainWindow, funnel } = services
 
   const sendStatus = () => sendToMainWindow('e2ee:changed', keys.status())
   auth.onChange(state => sendToMainWindow('auth:changed', state))

@@ -33,7 +33,7 @@ interface AccountsSetup {
   /** Links of this scheme open the application. */
   scheme: string
   openOutside: (address: string) => unknown
-  analytics?: UsageCounter
+  analytics: UsageCounter
   reportAuthFailure?: (email: string, reason: string) => void
 }
 

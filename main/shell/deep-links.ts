@@ -3,7 +3,7 @@ import type { AuthService } from '../accounts/auth-service.ts'
 import type { BrowserHandoff } from '../accounts/sign-in/browser-handoff.ts'
 import type { OAuthSignIn } from '../accounts/sign-in/oauth-sign-in.ts'
 import { linkKind } from '../accounts/sign-in/sign-in-links.ts'
-import { type InstallFunnel, noFunnel } from '../accounts/sign-in/sign-in-reports.ts'
+import type { InstallFunnel } from '../accounts/sign-in/sign-in-reports.ts'
 import { logError } from '../basics/error-log.ts'
 import type { Push } from '../basics/push.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -19,7 +19,7 @@ export interface DeepLinkServices {
   sendToMainWindow: Push
   /** The user's choice, which may be none. */
   uiLanguage: () => unknown
-  funnel?: InstallFunnel
+  funnel: InstallFunnel
 }
 
 /**
@@ -29,13 +29,11 @@ export interface DeepLinkServices {
  */
 export class DeepLinks {
   readonly #services: DeepLinkServices
-  readonly #funnel: InstallFunnel
   #ready = false
   #pending: string | null = null
 
   constructor(services: DeepLinkServices) {
     this.#services = services
-    this.#funnel = services.funnel ?? noFunnel
   }
 
   /** Handles what waited, or else a link among the arguments of this start. Call it once the window exists. */
@@ -65,11 +63,11 @@ export class DeepLinks {
   async #open(query: URLSearchParams): Promise<void> {
     const { auth, handoff, showMainWindow, uiLanguage } = this.#services
     showMainWindow()
-    this.#funnel.adoptHandoffDownloadId(query.get('dl'))
+    this.#services.funnel.adoptHandoffDownloadId(query.get('dl'))
     if (query.get('login') !== '1') return
     try {
       if (!auth.isConfigured() || auth.getState().signedIn) return
-      this.#funnel.signInStarted('browser')
+      this.#services.funnel.signInStarted('browser')
       const chosen = uiLanguage()
       handoff.startBrowserHandoff({ lang: chosen === 'ja' || chosen === 'en' ? chosen : undefined })
     } catch (error) {
@@ -104,7 +102,7 @@ export class DeepLinks {
       if (await oauth.completeGoogleOAuth(link)) showMainWindow()
       else logError('Auth', 'ignored auth callback with no sign-in in progress')
     } catch (error) {
-      this.#funnel.signInFailed(provider, messageOf(error))
+      this.#services.funnel.signInFailed(provider, messageOf(error))
       showMainWindow()
       sendToMainWindow('error:critical', {
         source: mainText('toast.signIn'),

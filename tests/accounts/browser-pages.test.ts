@@ -65,6 +65,7 @@ function startComputer(webBase: string) {
     locale: () => 'en-US',
     scheme: 'tavrine',
     openOutside: address => opened.push(address),
+    analytics: { track: () => {} },
   })
   const { auth, keys } = services
   auth.onChange(({ userId, email }) => void keys.setActiveUser(userId, email))

@@ -1,18 +1,11 @@
-import { distinctValues } from '../../values.ts'
-import { resolveEntity } from '../entities.ts'
+import { resolveEntity, withMember } from '../entities.ts'
 import { compareIds } from '../entity-ids.ts'
 import { invertEntityIdentity, mergeEntityInto } from '../merge/merge-entities.ts'
-import {
-  completeInversionSnapshot,
-  completeMergeSnapshot,
-  inversionSnapshot,
-  mergeSnapshot,
-  recordsAround,
-} from '../merge/snapshot.ts'
+import { inversionSnapshot, mergeSnapshot, recordsAround } from '../merge/snapshot.ts'
 import { restoreMergeSnapshot, undoIdentityInversion } from '../merge/unmerge.ts'
 import { entityById } from '../resolve-entity.ts'
-import { SELF_ID, type VaultEntity } from '../vault-store.ts'
-import { applied, type Operation, unchanged } from './outcome.ts'
+import { SELF_ID, type VaultEntity, type VaultStore } from '../vault-store.ts'
+import { applied, type Operation, type Outcome, unchanged } from './outcome.ts'
 
 export const mergeEntities: Operation<'mergeEntities'> = (store, op, context) => {
   const into = resolveEntity(store, op.into)
@@ -21,21 +14,22 @@ export const mergeEntities: Operation<'mergeEntities'> = (store, op, context) =>
   if (!into || !from) return unchanged('Entities could not be resolved')
   if (into === from) return invertMerge(store, op, context)
   if (into.kind !== from.kind) return unchanged('Only entities of the same kind can be merged')
-  const snapshot = mergeSnapshot(store, into.id, from.id, context.now)
-  mergeEntityInto(store, into.id, from.id, context)
-  completeMergeSnapshot(store, snapshot)
+  const snapshot = mergeSnapshot(store, into, from, context.now, () =>
+    mergeEntityInto(store, into.id, from.id, context),
+  )
   return applied(`Merged ${from.name} into ${into.name}`, snapshot)
 }
 
 /** Two opposite merges of one pair, in either order, leave the entity under the id that sorts first. */
 const invertMerge: Operation<'mergeEntities'> = (store, op, context) => {
-  const former = entityById(store, op.from)?.mergedFrom?.find(({ id }) => id === op.into)
-  if (!former || entityById(store, op.into) || compareIds(former.id, op.from) >= 0) {
+  const entity = entityById(store, op.from)
+  const former = entity?.mergedFrom?.find(({ id }) => id === op.into)
+  if (!entity || !former || entityById(store, op.into) || compareIds(former.id, op.from) >= 0) {
     return unchanged('Entities are already merged')
   }
-  const snapshot = inversionSnapshot(store, op.from, former.id, context.now)
-  invertEntityIdentity(store, op.from, former, context)
-  completeInversionSnapshot(store, snapshot)
+  const snapshot = inversionSnapshot(store, entity, former.id, context.now, () =>
+    invertEntityIdentity(store, op.from, former, context),
+  )
   return applied(`Resolved inverse merge to ${former.name}`, snapshot)
 }
 
@@ -58,27 +52,32 @@ export const unmergeEntities: Operation<'unmergeEntities'> = (store, { snapshot 
   return applied(`Restored canonical identity ${snapshot.beforeEntity.name}`, prev)
 }
 
-const UNRESOLVED_PAIR = 'Distinct entities could not be resolved'
-const lists = (entity: VaultEntity, other: VaultEntity) => entity.notSameAs?.includes(other.id)
+export const markNotSameAs: Operation<'markNotSameAs'> = (store, op, { now }) =>
+  setDifferent(store, op, true, now)
 
-export const markNotSameAs: Operation<'markNotSameAs'> = (store, op, { now }) => {
-  const [a, b] = [resolveEntity(store, op.entity), resolveEntity(store, op.other)]
-  if (!a || !b || a === b) return unchanged(UNRESOLVED_PAIR)
-  if (lists(a, b) && lists(b, a)) return unchanged('Entities are already marked as different')
-  const prev = { entity: a.notSameAs, other: b.notSameAs }
-  a.notSameAs = distinctValues([...(a.notSameAs ?? []), b.id])
-  b.notSameAs = distinctValues([...(b.notSameAs ?? []), a.id])
-  a.updatedAt = b.updatedAt = now
-  return applied(`Marked ${a.name} and ${b.name} as different people`, prev)
-}
+export const unmarkNotSameAs: Operation<'unmarkNotSameAs'> = (store, op, { now }) =>
+  setDifferent(store, op, false, now)
 
-export const unmarkNotSameAs: Operation<'unmarkNotSameAs'> = (store, op, { now }) => {
-  const [a, b] = [resolveEntity(store, op.entity), resolveEntity(store, op.other)]
-  if (!a || !b || a === b) return unchanged(UNRESOLVED_PAIR)
-  if (!lists(a, b) && !lists(b, a)) return unchanged('Entities were not marked as different')
+function setDifferent(
+  store: VaultStore,
+  { entity, other }: { entity: string; other: string },
+  areDifferent: boolean,
+  now: string,
+): Outcome {
+  const [a, b] = [resolveEntity(store, entity), resolveEntity(store, other)]
+  if (!a || !b || a === b) return unchanged('Distinct entities could not be resolved')
+  const isMarked = (one: VaultEntity, two: VaultEntity) => one.notSameAs?.includes(two.id) ?? false
+  if (isMarked(a, b) === areDifferent && isMarked(b, a) === areDifferent) {
+    return unchanged(`Entities ${areDifferent ? 'are already' : 'were not'} marked as different`)
+  }
   const prev = { entity: a.notSameAs, other: b.notSameAs }
-  a.notSameAs = (a.notSameAs ?? []).filter(id => id !== b.id)
-  b.notSameAs = (b.notSameAs ?? []).filter(id => id !== a.id)
+  a.notSameAs = withMember(a.notSameAs, b.id, areDifferent)
+  b.notSameAs = withMember(b.notSameAs, a.id, areDifferent)
   a.updatedAt = b.updatedAt = now
-  return applied(`Cleared the difference marker for ${a.name} and ${b.name}`, prev)
+  return applied(
+    areDifferent
+      ? `Marked ${a.name} and ${b.name} as different people`
+      : `Cleared the difference marker for ${a.name} and ${b.name}`,
+    prev,
+  )
 }

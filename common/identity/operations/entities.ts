@@ -6,6 +6,7 @@ import {
   getOrCreateEntity,
   resolveEntity,
   SELF_WORDS,
+  withMember,
 } from '../entities.ts'
 import { takeOut } from '../merge/move-references.ts'
 import { normalizeNameKey } from '../name-key.ts'
@@ -38,8 +39,8 @@ function tellApart(store: VaultStore, newcomer: VaultEntity): void {
   const isNamesake = ({ id, kind, name }: VaultEntity) =>
     id !== newcomer.id && kind === newcomer.kind && normalizeNameKey(name) === normalizeNameKey(newcomer.name)
   for (const namesake of Object.values(store.entities).filter(isNamesake)) {
-    namesake.notSameAs = distinctValues([...(namesake.notSameAs ?? []), newcomer.id])
-    newcomer.notSameAs = distinctValues([...(newcomer.notSameAs ?? []), namesake.id])
+    namesake.notSameAs = withMember(namesake.notSameAs, newcomer.id, true)
+    newcomer.notSameAs = withMember(newcomer.notSameAs, namesake.id, true)
   }
 }
 

@@ -1,5 +1,5 @@
 import { distinctValues, jsonEqual } from '../../values.ts'
-import { resolveEntity } from '../entities.ts'
+import { resolveEntity, withMember } from '../entities.ts'
 import { compareIds } from '../entity-ids.ts'
 import { resolveEntityId } from '../resolve-entity.ts'
 import { applied, type Operation, unchanged } from './outcome.ts'
@@ -64,8 +64,4 @@ export const setPersonMeetingAttendance: Operation<'setPersonMeetingAttendance'>
       : `Removed ${person.name} from meeting ${meetingId}`,
     prev,
   )
-}
-
-function withMember(list: readonly string[] = [], id: string, isMember: boolean): string[] {
-  return isMember ? distinctValues([...list, id]) : list.filter(member => member !== id)
 }

@@ -1,7 +1,7 @@
 import type { VaultOp, VaultOpContext, VaultOpOf } from '../vault-op.ts'
 import type { VaultStore } from '../vault-store.ts'
 
-interface Outcome {
+export interface Outcome {
   applied: boolean
   summary: string
   prev?: unknown

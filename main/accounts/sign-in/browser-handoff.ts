@@ -14,7 +14,7 @@ import { writePrivateFile } from '../private-file.ts'
 import { base64UrlDecode } from '../sealing/encodings.ts'
 import { unwrapKey } from '../sealing/sealed.ts'
 import { linkKind } from './sign-in-links.ts'
-import { noCounter, type UsageCounter } from './sign-in-reports.ts'
+import type { UsageCounter } from './sign-in-reports.ts'
 
 const HANDOFF_WINDOW_MS = 600_000
 const REDEEM_TIMEOUT_MS = 30_000
@@ -49,7 +49,7 @@ interface BrowserHandoffOptions {
   scheme: string
   openOutside: (address: string) => unknown
   deviceContext: () => DeviceContext
-  analytics?: UsageCounter
+  analytics: UsageCounter
 }
 
 /**
@@ -193,9 +193,9 @@ export class BrowserHandoff {
   }
 
   #trackStarted(provider?: 'google' | 'password'): void {
-    const { platform, app_version } = this.#options.deviceContext()
+    const { analytics, deviceContext } = this.#options
+    const { platform, app_version } = deviceContext()
     const properties = { platform, app_version, ...(provider ? { provider } : {}) }
-    const { analytics = noCounter } = this.#options
     analytics.track('Desktop Handoff Started', { properties })
   }
 

@@ -14,11 +14,3 @@ export interface InstallFunnel {
 export interface UsageCounter {
   track: (metric: string, options?: { properties?: Record<string, unknown> }) => void
 }
-
-export const noFunnel: InstallFunnel = {
-  signInStarted: () => {},
-  signInFailed: () => {},
-  adoptHandoffDownloadId: () => {},
-}
-
-export const noCounter: UsageCounter = { track: () => {} }
