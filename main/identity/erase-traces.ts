@@ -1,3 +1,4 @@
+import { containsName } from '../../common/identity/name-in-text.ts'
 import { normalizeNameKey } from '../../common/identity/name-key.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { distinctValues, isRecord } from '../../common/values.ts'
@@ -9,11 +10,13 @@ export function withoutTraces(store: VaultStore, gone: { id: string; names: read
     .flatMap(({ name, aliases }) => [name, ...aliases].map(normalizeNameKey))
   // "Anna" may well be the Anna Berg who stays.
   const keys = distinctValues(gone.names.map(normalizeNameKey)).filter(
-    key => !remaining.some(other => holdsName(other, key)),
+    key => !remaining.some(other => containsName(other, key)),
   )
   const namesIt = (value: unknown): boolean => {
     if (typeof value === 'string') {
-      return value.split('|').includes(gone.id) || keys.some(key => holdsName(normalizeNameKey(value), key))
+      return (
+        value.split('|').includes(gone.id) || keys.some(key => containsName(normalizeNameKey(value), key))
+      )
     }
     if (Array.isArray(value)) return value.some(namesIt)
     return isRecord(value) && (Object.hasOwn(value, gone.id) || Object.values(value).some(namesIt))
@@ -28,13 +31,4 @@ export function withoutTraces(store: VaultStore, gone: { id: string; names: read
     entities: Object.fromEntries(entities.map(entity => [entity.id, entity])),
     audit: store.audit.filter(entry => !namesIt(entry)),
   }
-}
-
-/** "Ann" is not in "Anna"; scripts without spaces have no such word ends. */
-function holdsName(text: string, key: string): boolean {
-  const isLatin = (character = '') => /\p{Script=Latin}/u.test(character)
-  for (let at = text.indexOf(key); at >= 0; at = text.indexOf(key, at + 1)) {
-    if (!isLatin(text[at - 1]) && !isLatin(text[at + key.length])) return true
-  }
-  return false
 }

@@ -4,6 +4,7 @@ import type { TrashListItem } from '../../bridge/trash.ts'
 import { DAY_MS } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { isRecord, messageOf } from '../../common/values.ts'
+import { checkedAccountId } from '../basics/account-scope.ts'
 import { readJsonFile, replaceFile } from '../basics/atomic-file.ts'
 import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
@@ -225,7 +226,9 @@ export class MeetingTrash {
     return this.#lock.run('trash', async () => {
       const userId = this.#library.libraryUserId()
       if (!userId) return null
-      const manifest = await Manifest.open(join(this.#userData, `meeting-trash-${userId}.json`))
+      const manifest = await Manifest.open(
+        join(this.#userData, `meeting-trash-${checkedAccountId(userId)}.json`),
+      )
       for (const entry of manifest.entries) if (entry.moving) await this.#endMove(manifest, entry)
       return work(manifest)
     })

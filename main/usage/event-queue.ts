@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseJson } from '../../common/values.ts'
-import type { AccountScope } from '../basics/account-scope.ts'
+import { type AccountScope, checkedAccountId } from '../basics/account-scope.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
 import { type AddUsageEvent, type UsageEvent, validateUsageEvent } from './usage-events.ts'
 
@@ -85,7 +85,7 @@ export class AccountEventQueue {
     clearInterval(this.#timer)
     this.#queue = null
     if (!scope.userId) return
-    const file = join(this.#dir, `${scope.userId.replace(/[^A-Za-z0-9-]/g, '')}.json`)
+    const file = join(this.#dir, `${checkedAccountId(scope.userId)}.json`)
     const store: EventStore = {
       load: () => readFile(file, 'utf8'),
       save: text => replaceFile(file, text, { mode: 0o600, backup: false }),

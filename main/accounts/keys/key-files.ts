@@ -3,6 +3,7 @@ import { readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../../common/values.ts'
 import type { SecureStorage } from '../../../platform/secure-storage.ts'
+import { checkedAccountId } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import { base64UrlDecode, base64UrlEncode } from '../sealing/encodings.ts'
@@ -95,12 +96,7 @@ export class KeyFiles {
     }
   }
 
-  #masterKey = (userId: string) => this.#path('mk-', userId, '.bin')
-  #pendingKeys = (userId: string) => this.#path('pending-user-keys-', userId, '.json')
-  #optIn = (userId: string) => this.#path('optin-', userId, '.json')
-
-  /** The id comes from outside and must not lead to another folder. */
-  #path(prefix: string, userId: string, suffix: string): string {
-    return join(this.#folder, prefix + encodeURIComponent(userId) + suffix)
-  }
+  #masterKey = (userId: string) => join(this.#folder, `mk-${checkedAccountId(userId)}.bin`)
+  #pendingKeys = (userId: string) => join(this.#folder, `pending-user-keys-${checkedAccountId(userId)}.json`)
+  #optIn = (userId: string) => join(this.#folder, `optin-${checkedAccountId(userId)}.json`)
 }

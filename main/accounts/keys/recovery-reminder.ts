@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { RecoveryPrompt } from '../../../bridge/e2ee.ts'
 import { withTimeout } from '../../../common/timers.ts'
 import { isRecord } from '../../../common/values.ts'
+import { checkedAccountId } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { type BackendClient, BackendError } from '../backend-client.ts'
@@ -175,6 +176,6 @@ export class RecoveryReminderService {
   }
 
   #file(userId: string): string {
-    return join(this.#options.folder, `rc-reminder-${encodeURIComponent(userId)}.json`)
+    return join(this.#options.folder, `rc-reminder-${checkedAccountId(userId)}.json`)
   }
 }

@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises'
 import { VaultDraft } from '../../../common/identity/apply-vault-op.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import { isUserSpeaker } from '../../../common/speakers/speaker-labels.ts'
-import type { AccountScope } from '../../basics/account-scope.ts'
+import { type AccountScope, checkedAccountId } from '../../basics/account-scope.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { groundMeeting, namedSpeakerLabels, type Roster } from './attendance.ts'
@@ -29,10 +29,7 @@ export class SpeakerBackfill {
   async backfillMissingSpeakersOnce(): Promise<BackfillResult> {
     const scope = this.#context.vault.account()
     if (scope.userId === null) return { added: [] }
-    const marker = join(
-      this.#userData,
-      `vault-speaker-attendance-v2-${encodeURIComponent(scope.userId)}.done`,
-    )
+    const marker = join(this.#userData, `vault-speaker-attendance-v2-${checkedAccountId(scope.userId)}.done`)
     if (existsSync(marker)) return { added: [] }
     const run =
       this.#runs.get(scope.signal) ?? this.#run(scope, marker).finally(() => this.#runs.delete(scope.signal))

@@ -3,7 +3,7 @@ import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RecordedCorrection } from '../../../bridge/voiceprint.ts'
 import { isRecord, jsonEqual } from '../../../common/values.ts'
-import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
+import { type AccountScope, checkedAccountId, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { logError } from '../../basics/error-log.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
@@ -111,7 +111,7 @@ export class VoiceprintStore {
   async #storePath({ userId }: AccountScope): Promise<string> {
     const shared = join(this.#userData, 'tavrine-voiceprints.json')
     if (!userId) return shared
-    const own = join(this.#userData, `tavrine-voiceprints-${userId.replace(/[^A-Za-z0-9-]/g, '')}.json`)
+    const own = join(this.#userData, `tavrine-voiceprints-${checkedAccountId(userId)}.json`)
     if (!existsSync(own))
       await rename(shared, own).catch(error => {
         if (error.code !== 'ENOENT')

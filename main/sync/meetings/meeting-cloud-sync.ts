@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { PullResult } from '../../../bridge/sync.ts'
 import { messageOf } from '../../../common/values.ts'
-import type { AccountScope } from '../../basics/account-scope.ts'
+import { type AccountScope, checkedAccountId } from '../../basics/account-scope.ts'
 import { isAbort } from '../../basics/in-background.ts'
 import type { ChangedParts } from '../../library/meeting-register.ts'
 import { mainText } from '../../texts/main-text.ts'
@@ -285,7 +285,7 @@ export class MeetingCloudSync {
   }
 
   #pendingOf(userId: string): PendingChanges {
-    const file = `meeting-sync-pending-${userId.replace(/[^A-Za-z0-9-]/g, '')}.json`
+    const file = `meeting-sync-pending-${checkedAccountId(userId)}.json`
     const pending = this.#pendingByUser.get(userId) ?? new PendingChanges(join(this.#deps.userData, file))
     this.#pendingByUser.set(userId, pending)
     return pending

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { MigrationFailure, MigrationProgress } from '../../../bridge/e2ee.ts'
 import { messageOf } from '../../../common/values.ts'
+import { checkedAccountId } from '../../basics/account-scope.ts'
 import { readJson, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { isEncryptedMediaUrl } from '../../library/media-url.ts'
 import type { ActiveSync, MeetingCloudSync } from '../meetings/meeting-cloud-sync.ts'
@@ -186,7 +187,7 @@ export class E2eeMigration {
 
   #path(): string {
     const { deps, userId } = this.#session
-    return join(deps.userData, `e2ee-migration-${userId.replace(/[^A-Za-z0-9-]/g, '')}.json`)
+    return join(deps.userData, `e2ee-migration-${checkedAccountId(userId)}.json`)
   }
 
   async #load(): Promise<MigrationJournal> {
