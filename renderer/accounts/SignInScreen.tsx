@@ -1,9 +1,10 @@
 import { Globe } from 'lucide-react'
 import { Button } from '../kit/Button.tsx'
-import { inputClass } from '../kit/fields.ts'
+import { Form } from '../kit/Form.tsx'
 import { Message } from '../kit/Message.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import { interfaceLanguages, useLanguage, useTranslate } from '../texts/language.tsx'
 import { AppleMark, GoogleMark } from './ProviderMarks.tsx'
 import styles from './SignInScreen.module.css'
@@ -83,40 +84,29 @@ function SignInCard() {
         </p>
       )}
 
-      <form
-        noValidate
-        className={styles.form}
-        onSubmit={event => {
-          event.preventDefault()
-          void signIn.submit()
-        }}
-      >
-        <input
+      <Form noValidate className={styles.form} onSubmit={signIn.submit}>
+        <TextField
           key={mode}
           ref={focusWhenShown}
           type="email"
           autoComplete="email"
-          className={inputClass}
-          placeholder={t('auth.email')}
-          aria-label={t('auth.email')}
+          label={t('auth.email')}
           value={signIn.email}
-          onChange={event => signIn.setEmail(event.target.value)}
+          onChange={signIn.setEmail}
         />
-        <input
+        <TextField
           type="password"
           autoComplete={isNew ? 'new-password' : 'current-password'}
-          className={inputClass}
-          placeholder={t('auth.password')}
-          aria-label={t('auth.password')}
+          label={t('auth.password')}
           value={signIn.password}
-          onChange={event => signIn.setPassword(event.target.value)}
+          onChange={signIn.setPassword}
         />
         {notice && <Message kind={notice.kind}>{notice.text}</Message>}
         <Button type="submit" variant="secondary" disabled={!signIn.ready}>
           {busy && <Spinner />}
           {t(isNew ? 'auth.createAccount' : 'auth.signIn')}
         </Button>
-      </form>
+      </Form>
 
       <div className={styles.links}>
         {!isNew && (

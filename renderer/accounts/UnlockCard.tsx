@@ -1,8 +1,9 @@
 import type { EncryptionStatus } from '../../bridge/e2ee.ts'
 import { Button } from '../kit/Button.tsx'
-import { inputClass } from '../kit/fields.ts'
+import { Form } from '../kit/Form.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './EncryptionGate.module.css'
@@ -39,38 +40,27 @@ export function UnlockCard({ step, status, unlock }: UnlockCardProps) {
   const filled = byCode ? unlock.code.trim() : unlock.password
   return (
     <GateScreen title={t(title)} text={t(byCode && !hasPassword ? 'e2ee.rcEntryBodyNoPassword' : body)}>
-      <form
-        key={form}
-        className={styles.content}
-        onSubmit={event => {
-          event.preventDefault()
-          void run[form]()
-        }}
-      >
+      <Form key={form} className={styles.content} onSubmit={run[form]}>
         {byCode && (
-          <input
-            // biome-ignore lint/a11y/noAutofocus: the one thing to do here
+          <TextField
             autoFocus
             className={styles.code}
             autoComplete="off"
             spellCheck={false}
+            label={t('e2ee.rcEntryTitle')}
             placeholder={t('e2ee.rcPlaceholder')}
-            aria-label={t('e2ee.rcEntryTitle')}
             value={unlock.code}
-            onChange={event => unlock.setCode(event.target.value)}
+            onChange={unlock.setCode}
           />
         )}
         {(!byCode || unlock.askPassword) && (
-          <input
-            // biome-ignore lint/a11y/noAutofocus: the one thing to do here
+          <TextField
             autoFocus
             type="password"
             autoComplete="current-password"
-            className={inputClass}
-            placeholder={t('e2ee.unlockPassword')}
-            aria-label={t('e2ee.unlockPassword')}
+            label={t('e2ee.unlockPassword')}
             value={unlock.password}
-            onChange={event => unlock.setPassword(event.target.value)}
+            onChange={unlock.setPassword}
           />
         )}
         {unlock.error && <Message kind="error">{unlock.error}</Message>}
@@ -78,7 +68,7 @@ export function UnlockCard({ step, status, unlock }: UnlockCardProps) {
           {unlock.busy && <Spinner />}
           {t(action)}
         </Button>
-      </form>
+      </Form>
       {byCode && (
         <>
           <Button

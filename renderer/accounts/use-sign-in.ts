@@ -8,6 +8,7 @@ import { onToast } from '../kit/toast.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
 import { translateNow } from '../texts/translate.ts'
+import { useBrowserHandoff } from './browser-handoff.ts'
 import { useBrowserReturn } from './browser-return.ts'
 import { authErrorMessage, type SignInMode } from './sign-in-messages.ts'
 
@@ -18,7 +19,7 @@ interface Notice {
 
 const useNotice = create<{ notice: Notice | null }>(() => ({ notice: null }))
 const setSignInNotice = (notice: Notice | null) => useNotice.setState({ notice })
-const showError = (text: string) => setSignInNotice({ kind: 'error', text })
+const showError = (text: string) => setSignInNotice(text ? { kind: 'error', text } : null)
 
 /** The page on which the user deleted the account is gone before they could read what came of it. */
 async function tellOfDeletion(): Promise<void> {
@@ -46,12 +47,9 @@ export function useSignIn() {
   const [busy, setBusy] = useState(false)
   /** The provider whose page is open in the browser. */
   const [provider, setProvider] = useState<OAuthProvider | null>(null)
-  const [handoffBusy, setHandoffBusy] = useState(false)
   const notice = useNotice(store => store.notice)
-  const noteBrowser = useBrowserReturn(() => {
-    setProvider(null)
-    setHandoffBusy(false)
-  })
+  const noteProvider = useBrowserReturn(() => setProvider(null))
+  const browser = useBrowserHandoff(showError)
 
   useEffect(() => {
     void bridge()?.analytics.signInScreenShown()
@@ -66,16 +64,6 @@ export function useSignIn() {
         setSignInNotice({ kind: kind === 'error' ? 'error' : 'info', text: message })
       }),
     [],
-  )
-  useEffect(
-    () =>
-      bridge()?.auth.onHandoffEvent(({ type }) => {
-        if (type !== 'expired' && type !== 'failed') return
-        noteBrowser(false)
-        setHandoffBusy(false)
-        showError(t(type === 'expired' ? 'auth.handoffExpired' : 'auth.handoffFailed'))
-      }),
-    [t],
   )
 
   const submit = async () => {
@@ -106,22 +94,11 @@ export function useSignIn() {
     if (provider) return
     setProvider(chosen)
     setSignInNotice(null)
-    noteBrowser(true)
+    noteProvider(true)
     const result = await resultOf(bridge()?.auth.oauthStart(chosen))
     if (result.success) return
     setProvider(null)
     showError(failureReason(result) || t('auth.genericError'))
-  }
-
-  const signInWithBrowser = async () => {
-    if (handoffBusy) return
-    setHandoffBusy(true)
-    setSignInNotice(null)
-    noteBrowser(true)
-    const result = await resultOf(bridge()?.auth.handoffStart(lang, mode))
-    if (result.success) return
-    setHandoffBusy(false)
-    showError(t('auth.genericError'))
   }
 
   return {
@@ -137,11 +114,11 @@ export function useSignIn() {
     ready: Boolean(sameAddress(email) && password && !busy),
     busy,
     provider,
-    handoffBusy,
+    handoffBusy: browser.busy,
     notice,
     submit,
     resetPassword,
     signInWith,
-    signInWithBrowser,
+    signInWithBrowser: () => browser.start(mode),
   }
 }

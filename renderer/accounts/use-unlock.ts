@@ -4,9 +4,9 @@ import type { EncryptionStatus } from '../../bridge/e2ee.ts'
 import { type AuthState, SIGNED_OUT } from '../../common/auth.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { useLanguage, useTranslate } from '../texts/language.tsx'
+import { useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
-import { useBrowserReturn } from './browser-return.ts'
+import { useBrowserHandoff } from './browser-handoff.ts'
 import { useEncryptionStore } from './encryption-store.ts'
 import { unlockErrorMessage } from './sign-in-messages.ts'
 
@@ -15,16 +15,14 @@ export type Unlock = ReturnType<typeof useUnlock>
 /** The ways to open a locked account, and what the user has typed for them, which outlives every failure. */
 export function useUnlock(status: EncryptionStatus | null) {
   const t = useTranslate()
-  const { lang } = useLanguage()
   const [account, setAccount] = useState<AuthState>(SIGNED_OUT)
   const [view, setView] = useState<'password' | 'recovery'>('password')
   const [password, setPassword] = useState('')
   const [code, setCode] = useState('')
   const [askPassword, setAskPassword] = useState(false)
   const [busy, setBusy] = useState(false)
-  const [browserBusy, setBrowserBusy] = useState(false)
   const [error, setError] = useState('')
-  const noteBrowser = useBrowserReturn(() => setBrowserBusy(false))
+  const browser = useBrowserHandoff(setError)
 
   useEffect(() => {
     const auth = bridge()?.auth
@@ -36,18 +34,6 @@ export function useUnlock(status: EncryptionStatus | null) {
   useEffect(() => {
     if (status?.needsRecoveryCode) setView('recovery')
   }, [status])
-  useEffect(
-    () =>
-      bridge()?.auth.onHandoffEvent(({ type }) => {
-        if (type === 'confirm') return
-        noteBrowser(false)
-        setBrowserBusy(false)
-        if (type !== 'completed')
-          setError(t(type === 'expired' ? 'auth.handoffExpired' : 'auth.handoffFailed'))
-      }),
-    [t],
-  )
-
   const run = async (request: () => Promise<IpcResult<unknown>> | undefined) => {
     if (busy) return
     setBusy(true)
@@ -64,17 +50,6 @@ export function useUnlock(status: EncryptionStatus | null) {
     setBusy(false)
   }
 
-  const unlockInBrowser = async () => {
-    if (browserBusy) return
-    setBrowserBusy(true)
-    setError('')
-    noteBrowser(true)
-    const result = await resultOf(bridge()?.auth.handoffStart(lang, 'signin'))
-    if (result.success) return
-    setBrowserBusy(false)
-    setError(t('auth.genericError'))
-  }
-
   return {
     signedIn: account.signedIn,
     view,
@@ -88,12 +63,12 @@ export function useUnlock(status: EncryptionStatus | null) {
     setCode,
     askPassword,
     busy,
-    browserBusy,
+    browserBusy: browser.busy,
     error,
     setUpKeys: () => run(() => bridge()?.e2ee.setupMissingKeys(password)),
     unlockWithPassword: () => run(() => bridge()?.auth.signIn(account.email ?? '', password)),
     unlockWithCode: () =>
       run(() => bridge()?.e2ee.unlockWithRecoveryCode(code.trim(), (askPassword && password) || undefined)),
-    unlockInBrowser,
+    unlockInBrowser: () => browser.start('signin'),
   }
 }

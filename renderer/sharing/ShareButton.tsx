@@ -4,10 +4,11 @@ import { setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { ConfirmButtons } from '../kit/ConfirmDialog.tsx'
-import { inputClass, selectClass } from '../kit/fields.ts'
+import { selectClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
 import { Popover } from '../kit/Popover.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatDateTime } from '../texts/short-date.ts'
 import styles from './ShareButton.module.css'
@@ -57,12 +58,16 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
       <CheckBox label={t('review.setPassword')} checked={protect} onChange={on => choose({ protect: on })} />
       {protect && (
         <>
-          <PasswordField
+          <TextField
+            type="password"
+            autoComplete="new-password"
             label={t('review.passwordPlaceholder')}
             value={choices.password}
             onChange={password => choose({ password })}
           />
-          <PasswordField
+          <TextField
+            type="password"
+            autoComplete="new-password"
             label={t('review.passwordConfirmPlaceholder')}
             value={choices.confirmation}
             onChange={confirmation => choose({ confirmation })}
@@ -147,27 +152,5 @@ function CheckBox({
       <input type="checkbox" checked={checked} onChange={event => onChange(event.target.checked)} />
       {label}
     </label>
-  )
-}
-
-function PasswordField({
-  label,
-  value,
-  onChange,
-}: {
-  label: string
-  value: string
-  onChange: (text: string) => void
-}) {
-  return (
-    <input
-      type="password"
-      autoComplete="new-password"
-      className={inputClass}
-      aria-label={label}
-      placeholder={label}
-      value={value}
-      onChange={event => onChange(event.target.value)}
-    />
   )
 }
