@@ -20,14 +20,8 @@ interface RecordSyncDeps {
 }
 
 /** The engine loads with the memory, not at the start. */
-export function recordSyncFactory({
-  userData,
-  vault,
-  chats,
-  keys,
-  getClient,
-  lang,
-}: RecordSyncDeps): CreateRecordSync {
+export function recordSyncFactory(deps: RecordSyncDeps): CreateRecordSync {
+  const { userData, vault, chats, keys, getClient, lang } = deps
   return async ({ scope, db, identity, onApplied }) => {
     const { MemorySyncHost } = await import('./memory-sync-host.ts')
     const host = new MemorySyncHost({
