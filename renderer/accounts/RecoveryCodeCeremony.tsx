@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { usePassing } from '../kit/passing.ts'
 import { showToast } from '../kit/toast.ts'
@@ -51,7 +52,7 @@ export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }:
       title={title ?? t('e2ee.rcTitle')}
       description={body ?? t('e2ee.rcBody')}
       backdropClassName={styles.backdrop}
-      contentClassName={styles.content}
+      contentClassName={layout.stack}
     >
       <code className={styles.code}>{code}</code>
       <div className={styles.buttons}>
