@@ -1,11 +1,5 @@
+import type { TimeRange } from '../questions/time-phrases.ts'
 import type { MemoryItem } from './records.ts'
-
-/** The user's days, "YYYY-MM-DD"; `to` is included, and a missing end means no bound. */
-export interface TimeRange {
-  from?: string
-  to?: string
-  source?: 'parsed'
-}
 
 export type QueryIntent =
   | 'first_time'
@@ -119,6 +113,7 @@ export interface SearchResult extends SearchAnswer {
 }
 
 export type { Citation } from '../answers/citations.ts'
+export type { TimeRange }
 
 export interface NoteCitation {
   key: string

@@ -1,5 +1,11 @@
 import { DAY_MS, localDay } from '../clock.ts'
-import type { TimeRange } from '../memory/search.ts'
+
+/** The user's days, "YYYY-MM-DD"; `to` is included, and a missing end means no bound. */
+export interface TimeRange {
+  from?: string
+  to?: string
+  source?: 'parsed'
+}
 
 export interface ParsedTime {
   range: TimeRange | null
