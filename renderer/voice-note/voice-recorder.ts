@@ -1,7 +1,7 @@
-import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf } from '../bridge/result.ts'
-import { decodeSound } from '../capture/sound-files/decode.ts'
+import { decodeSound, mixedToMono } from '../capture/sound-files/decode.ts'
+import { stopTracks } from '../capture/system-sound.ts'
 
 export type VoiceState = 'idle' | 'preparing' | 'recording' | 'transcribing'
 export type VoiceFailure = 'microphone' | 'empty' | 'tooShort' | 'failed'
@@ -54,9 +54,9 @@ export async function recordVoiceNote(
 
   async function transcribe(clip: Blob): Promise<VoiceFailure | null> {
     report(onState, 'transcribing')
-    const sound = await decodeSound(await clip.arrayBuffer(), SAMPLE_RATE)
+    const sound = await decodeSound(await clip.arrayBuffer())
     if (isClipTooShort(sound.duration)) return 'tooShort'
-    const text = await dataOf(bridge()?.vault.transcribeVoiceNote(await toMono(sound)))
+    const text = await dataOf(bridge()?.vault.transcribeVoiceNote(await mixedToMono(sound)))
     // without words in it, it would never be written down
     if (!text.trim()) return 'failed'
     report(onText, text)
@@ -79,14 +79,6 @@ async function recordClip(end: AbortSignal, onWarm: () => void): Promise<Blob | 
     return new Blob(chunks, { type: 'audio/webm' })
   } finally {
     clearTimeout(warmUp)
-    for (const track of stream.getTracks()) track.stop()
+    stopTracks(stream)
   }
-}
-
-async function toMono(buffer: AudioBuffer): Promise<Float32Array> {
-  const context = new OfflineAudioContext(1, buffer.length, SAMPLE_RATE)
-  const source = new AudioBufferSourceNode(context, { buffer })
-  source.connect(context.destination)
-  source.start()
-  return (await context.startRendering()).getChannelData(0)
 }

@@ -1,5 +1,6 @@
 import { isLidClosed } from '../../capture/microphone.ts'
 import { chooseDefaultMic } from '../../capture/microphone-choice.ts'
+import { stopTracks } from '../../capture/system-sound.ts'
 import { storedMicId } from '../../store/selected-microphone.ts'
 import { buildCaptureGraph, type CaptureGraph, type CaptureSink } from './capture-graph.ts'
 
@@ -17,10 +18,6 @@ function dictationMicConstraints(deviceId: string | null): MediaStreamConstraint
 async function betterDefaultMic(): Promise<string | null> {
   const [devices, lidClosed] = await Promise.all([navigator.mediaDevices.enumerateDevices(), isLidClosed()])
   return chooseDefaultMic(devices, { lidClosed })
-}
-
-function stopTracks(stream: MediaStream | undefined): void {
-  for (const track of stream?.getTracks() ?? []) track.stop()
 }
 
 /**
@@ -74,7 +71,7 @@ export class DictationMicCapture {
   #release(): void {
     this.#generation++
     this.#source?.disconnect()
-    stopTracks(this.#source?.mediaStream)
+    stopTracks(this.#source?.mediaStream ?? null)
     this.#source = null
   }
 
