@@ -21,97 +21,49 @@ export const macKeyCodes = {
   p: 35,
 }
 
-export const winKeyCodes = {
-  leftAlt: 164,
-  rightAlt: 165,
-  leftWin: 91,
-  rightWin: 92,
-  leftShift: 160,
-  rightShift: 161,
-  leftControl: 162,
-  rightControl: 163,
-  escape: 27,
-  space: 32,
-  h: 72,
-  p: 80,
-}
+export const winKeyCodes = { escape: 27, space: 32, h: 72, p: 80 }
 
 /** The characters of the ANSI layout by their macOS codes; a blank stands where a code has none. */
 export const MAC_CHARACTERS = "ASDFHGZXCV BQWERYT123465=97-80]OU[IP LJ'K;\\,/NM."
 export const MAC_FUNCTION_KEYS = [122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111]
 
-const MODIFIER_KEYS: Record<KeyLayout, Record<number, ModifierName>> = {
-  darwin: {
-    63: 'fn',
-    58: 'option',
-    61: 'option',
-    55: 'command',
-    54: 'command',
-    56: 'shift',
-    60: 'shift',
-    59: 'control',
-    62: 'control',
-  },
-  win32: {
-    91: 'win',
-    92: 'win',
-    162: 'control',
-    163: 'control',
-    164: 'alt',
-    165: 'alt',
-    160: 'shift',
-    161: 'shift',
-  },
+const MODIFIER_KEYS: Record<KeyLayout, Partial<Record<ModifierName, number[]>>> = {
+  darwin: { fn: [63], option: [58, 61], command: [54, 55], shift: [56, 60], control: [59, 62] },
+  win32: { win: [91, 92], control: [162, 163], alt: [164, 165], shift: [160, 161] },
 }
 
 /** Undefined for an ordinary key. */
 export function modifierOfKey(code: number, keyLayout: KeyLayout): ModifierName | undefined {
-  return MODIFIER_KEYS[keyLayout][code]
+  return MODIFIER_ORDER.find(name => MODIFIER_KEYS[keyLayout][name]?.includes(code))
 }
 
 export function isEscapeKey(code: number, keyLayout: KeyLayout): boolean {
   return code === (keyLayout === 'win32' ? winKeyCodes : macKeyCodes).escape
 }
 
-const pageKeyCodes: Record<KeyLayout, Record<string, number>> = {
-  darwin: {
-    AltLeft: 58,
-    AltRight: 61,
-    MetaLeft: 55,
-    MetaRight: 54,
-    ControlLeft: 59,
-    ControlRight: 62,
-    ShiftLeft: 56,
-    ShiftRight: 60,
-    Escape: 53,
-    Space: 49,
-    Enter: 36,
-    Tab: 48,
-    Backspace: 51,
-    Lang2: 102,
-    Lang1: 104,
-  },
-  win32: {
-    AltLeft: 164,
-    AltRight: 165,
-    MetaLeft: 91,
-    MetaRight: 92,
-    ControlLeft: 162,
-    ControlRight: 163,
-    ShiftLeft: 160,
-    ShiftRight: 161,
-    Escape: 27,
-    Space: 32,
-    Enter: 13,
-    Tab: 9,
-    Backspace: 8,
-  },
+/** By the `code` of a page's key event. */
+const pageKeyCodes: Record<string, [darwin: number, win32?: number]> = {
+  AltLeft: [58, 164],
+  AltRight: [61, 165],
+  MetaLeft: [55, 91],
+  MetaRight: [54, 92],
+  ControlLeft: [59, 162],
+  ControlRight: [62, 163],
+  ShiftLeft: [56, 160],
+  ShiftRight: [60, 161],
+  Escape: [53, 27],
+  Space: [49, 32],
+  Enter: [36, 13],
+  Tab: [48, 9],
+  Backspace: [51, 8],
+  Lang2: [102],
+  Lang1: [104],
 }
 
 /** The system's code for the `code` of a page's key event. */
 export function platformKeyCode(pageCode: string, keyLayout: KeyLayout): number | undefined {
   const character = /^(?:Key|Digit)([A-Z\d])$/.exec(pageCode)?.[1]
-  if (!character) return pageKeyCodes[keyLayout][pageCode]
+  if (!character) return pageKeyCodes[pageCode]?.[keyLayout === 'win32' ? 1 : 0]
   return keyLayout === 'win32' ? character.charCodeAt(0) : MAC_CHARACTERS.indexOf(character)
 }
 
