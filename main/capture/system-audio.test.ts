@@ -6,7 +6,7 @@ import { DisplaySleepBlocker } from '../../platform/display-sleep.ts'
 import type { OpenCapture } from './capture-program.ts'
 import { openMonitorCapture } from './monitor-capture.ts'
 import { SystemAudio } from './system-audio.ts'
-import { SystemAudioSupervisor, systemTimers, type Timers } from './system-audio-supervisor.ts'
+import { SystemAudioSupervisor } from './system-audio-supervisor.ts'
 import { tapCapture, wrongSampleRate } from './tap-capture.ts'
 
 let folder: string
@@ -37,27 +37,17 @@ function listen(openCapture: OpenCapture | null) {
   const heard: string[] = []
   const displaySleep = { hold: vi.fn(), release: vi.fn() }
   const failed = vi.fn()
-  /** Starts that still wait. */
-  const planned = new Set<() => void>()
-  const after: Timers['after'] = (ms, work) => {
-    planned.add(work)
-    const cancel = systemTimers.after(ms, () => planned.delete(work) && work())
-    return () => {
-      planned.delete(work)
-      cancel()
-    }
-  }
-  const audio = new SystemAudio({ openCapture, displaySleep, timers: { ...systemTimers, after } })
+  const audio = new SystemAudio({ openCapture, displaySleep })
   const start = () =>
     audio.startSystemAudio({ data: chunk => heard.push(Buffer.from(chunk).toString()), failed })
-  return { audio, start, heard, failed, planned, displaySleep }
+  return { audio, start, heard, failed, displaySleep }
 }
 
 test('a capture is started again five times in a minute, then the window hears that it ended and it is tried less often', async () => {
   vi.useFakeTimers()
   const restart = vi.fn(async () => {})
   const giveUp = vi.fn()
-  const supervisor = new SystemAudioSupervisor(systemTimers, restart, giveUp)
+  const supervisor = new SystemAudioSupervisor(restart, giveUp)
   supervisor.reset()
   for (let i = 1; i <= 5; i++) {
     supervisor.report('parec-exit')
@@ -97,7 +87,7 @@ test('on Linux the monitor of the output is recorded, again after its program en
     'parec',
     `printf sound; [ $(grep -c ^--format ${folder}/starts) -gt 1 ] && exec sleep 30; sleep 0.4`,
   )
-  const { audio, start, heard, planned, displaySleep } = listen(openMonitorCapture)
+  const { audio, start, heard, displaySleep } = listen(openMonitorCapture)
   await start()
   expect(displaySleep.hold).toHaveBeenCalledTimes(1)
   await vi.waitFor(() => expect(heard).toEqual(['sound', 'sound']), 3000)
@@ -109,16 +99,18 @@ test('on Linux the monitor of the output is recorded, again after its program en
   audio.stopSystemAudio()
   expect(displaySleep.release).toHaveBeenCalled()
   await audio.restartSystemAudioAfterResume()
-  expect([planned.size, recordings().length]).toEqual([0, 3])
+  expect(recordings()).toHaveLength(3)
+  // only the first one that ended by itself was to be started again
+  expect(console.warn).toHaveBeenCalledTimes(1)
 })
 
 test('without its program the start fails at once in words that help, and holds nothing', async () => {
   process.env.PATH = folder
-  const { start, failed, planned, displaySleep } = listen(openMonitorCapture)
+  const { start, failed, displaySleep } = listen(openMonitorCapture)
   await expect(start()).rejects.toThrow('Install the package "pulseaudio-utils"')
   expect(console.error).toHaveBeenCalledWith(expect.stringContaining('pulseaudio-utils'))
   expect(displaySleep.release).toHaveBeenCalled()
-  expect(planned.size).toBe(0)
+  expect(console.warn).not.toHaveBeenCalled()
   expect(failed).not.toHaveBeenCalled()
 })
 

@@ -1,11 +1,10 @@
 import type { CaptureProgram, OpenCapture } from './capture-program.ts'
-import { SystemAudioSupervisor, systemTimers, type Timers } from './system-audio-supervisor.ts'
+import { SystemAudioSupervisor } from './system-audio-supervisor.ts'
 
 interface SystemAudioNeeds {
   /** Null where the page hears the computer by itself. */
   openCapture: OpenCapture | null
   displaySleep: { hold: () => void; release: () => void }
-  timers?: Timers
 }
 
 interface SystemAudioListener {
@@ -26,11 +25,10 @@ export class SystemAudio {
   #program: CaptureProgram | null = null
   #generation = 0
 
-  constructor({ openCapture, displaySleep, timers = systemTimers }: SystemAudioNeeds) {
+  constructor({ openCapture, displaySleep }: SystemAudioNeeds) {
     this.#openCapture = openCapture
     this.#displaySleep = displaySleep
     this.#supervisor = new SystemAudioSupervisor(
-      timers,
       () => this.#startPlatformCapture(),
       () => this.#listener?.failed(),
     )
