@@ -1,15 +1,17 @@
-import { expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Utterance } from '../../../common/meeting.ts'
 import { line } from '../../../tests/support/spoken-lines.ts'
 import type { EngineState } from '../../speech/speaker-labeler.ts'
 import { SpeakerLabelAligner } from './label-aligner.ts'
 import { smoothSpeakerLabels, snapSpeakerChanges } from './word-labels.ts'
 
+beforeEach(() => void vi.useFakeTimers({ now: 0 }))
+afterEach(() => void vi.useRealTimers())
+
 function setUp(state: EngineState) {
-  const clock = { now: 0 }
-  const aligner = new SpeakerLabelAligner(() => clock.now)
+  const aligner = new SpeakerLabelAligner()
   aligner.state = state
-  return { aligner, clock }
+  return { aligner }
 }
 const shown = (lines: Utterance[]) => lines.map(({ id, speaker_id, text }) => `${id} ${speaker_id} ${text}`)
 const said = line(2, 0, 4, 'a b c d')
@@ -34,7 +36,7 @@ test.each([
   ['on', 3000],
   ['starting', 10_000],
 ] as const)('while %s a line waits %i ms, and is corrected later', (state, holdMs) => {
-  const { aligner, clock } = setUp(state)
+  const { aligner } = setUp(state)
   aligner.timeline.add(
     [
       [0, 2, 0],
@@ -43,9 +45,9 @@ test.each([
     2.2,
   )
   aligner.push(line(2, 0, 4, 'a b c d'))
-  clock.now = holdMs - 1
+  vi.setSystemTime(holdMs - 1)
   expect(aligner.tick()).toEqual([])
-  clock.now = holdMs
+  vi.setSystemTime(holdMs)
   expect(shown(aligner.tick())).toEqual(['at0 0 a b', 'at0~1 1 c d'])
   aligner.timeline.add([[0, 4, 0]], 5)
   expect(shown(aligner.tick())).toEqual(['at0 0 a b c d', 'at0~1 2 '])

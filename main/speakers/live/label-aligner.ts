@@ -22,17 +22,12 @@ export class SpeakerLabelAligner {
   /** How long each final line was held, in milliseconds. */
   readonly waits: number[] = []
   relabeledCount = 0
-  readonly #now: () => number
   readonly #held = new Map<string, { line: Utterance; since: number }>()
   readonly #provisional = new Map<string, Utterance>()
   readonly #labels = new Map<string, number[]>()
   readonly #interimLast = new Map<string, number>()
   readonly #pieceIds = new Map<string, string[]>()
   readonly #released = new Map<string, { end: number; speaker: number }>()
-
-  constructor(now: () => number = Date.now) {
-    this.#now = now
-  }
 
   get provisionalCount(): number {
     return this.#provisional.size
@@ -44,7 +39,7 @@ export class SpeakerLabelAligner {
     if (!line.text) return [this.#takeBack(line)]
     if (this.#provisional.has(line.id)) this.#provisional.set(line.id, line)
     if (this.#labels.has(line.id)) return this.#release(line)
-    this.#held.set(line.id, { line, since: this.#held.get(line.id)?.since ?? this.#now() })
+    this.#held.set(line.id, { line, since: this.#held.get(line.id)?.since ?? Date.now() })
     return this.tick()
   }
 
@@ -65,7 +60,7 @@ export class SpeakerLabelAligner {
     const isCovered = (line: Utterance) => this.timeline.covered >= line.end + marginSec
     const lines: Utterance[] = []
     for (const { line, since } of this.#held.values()) {
-      const waited = this.#now() - since
+      const waited = Date.now() - since
       if (expectsRuns && !isCovered(line) && waited < holdMs) continue
       this.#held.delete(line.id)
       this.waits.push(waited)
