@@ -24,6 +24,21 @@ export interface DictationHistoryEntry {
   noteId?: string
 }
 
+/** What an entry holds until something else is known. */
+export const BLANK_ENTRY = {
+  appName: null,
+  raw: null,
+  text: null,
+  words: 0,
+  speechSec: 0,
+  llmUsed: false,
+  latencyMs: null,
+  hasAudio: false,
+  feedback: null,
+  failure: null,
+  retranscribedAt: null,
+} satisfies Partial<DictationHistoryEntry>
+
 export interface HistoryQuery {
   query?: string
   limit?: number

@@ -15,7 +15,7 @@ import { LexiconStore } from './lexicon/lexicon-store.ts'
 import type { MemoryLink, OpenMemory } from './memory-link.ts'
 import { NotesInbox } from './notes-inbox.ts'
 import { LiveSpool } from './queue/live-spool.ts'
-import { type OfflineQueueItem, OfflineQueueStore } from './queue/offline-queue-store.ts'
+import { OfflineQueueStore } from './queue/offline-queue-store.ts'
 import { OfflineQueue, type QueuePorts } from './retry/offline-queue.ts'
 
 interface AccountSetup extends QueuePorts {
@@ -32,6 +32,7 @@ export class DictationAccount implements AccountPorts {
   readonly signal: AbortSignal
   readonly spool: LiveSpool
   readonly lexicon: LexiconStore
+  readonly inbox: NotesInbox
   readonly queue: OfflineQueue
   readonly usage: UsageBatcher
   /** Resolves once the history is open, or known to be unavailable. */
@@ -39,7 +40,6 @@ export class DictationAccount implements AccountPorts {
   history: DictationHistoryStore | null = null
   readonly #setup: AccountSetup
   readonly #memory: () => OpenMemory | null
-  readonly #inbox: NotesInbox
 
   constructor(userId: string, signal: AbortSignal, setup: AccountSetup) {
     const { memory } = setup
@@ -48,7 +48,7 @@ export class DictationAccount implements AccountPorts {
     this.signal = signal
     this.#setup = setup
     this.#memory = () => (signal.aborted ? null : memory.get(userId))
-    this.#inbox = new NotesInbox(folder, () => memory.whenOpen(userId))
+    this.inbox = new NotesInbox(folder, () => memory.whenOpen(userId))
     this.spool = new LiveSpool(folder, userId)
     this.lexicon = new LexiconStore(folder, this.#memory, memory.knownNames)
     this.queue = new OfflineQueue(new OfflineQueueStore(folder), this, setup)
@@ -64,18 +64,6 @@ export class DictationAccount implements AccountPorts {
     inBackground('dictation', 'offline queue recovery failed', () =>
       this.opened.then(() => this.queue.load()),
     )
-  }
-
-  saveNote(text: string): Promise<string | null> {
-    return this.#inbox.saveNote(text)
-  }
-
-  enqueue(item: OfflineQueueItem): Promise<boolean> {
-    return this.queue.enqueue(item)
-  }
-
-  addUsage(item: DictationUsageItem): void {
-    this.usage.add(item)
   }
 
   purgeHistory(): void {
@@ -104,7 +92,7 @@ export class DictationAccount implements AccountPorts {
     await this.opened
     if (!this.#memory()) return
     inBackground('dictation', 'lexicon adopt failed', () => this.lexicon.adopt())
-    inBackground('dictation', 'waiting notes could not be saved', () => this.#inbox.drainInbox())
+    inBackground('dictation', 'waiting notes could not be saved', () => this.inbox.drainInbox())
     this.#reconcileSyncedHistory()
     if (this.#setup.settings().enabled) this.lexicon.refreshPeople()
   }

@@ -92,7 +92,7 @@ export function registerDictationHandlers(
       async saveAsNote(id) {
         const own = await account()
         const text = own?.history?.get(id)?.text
-        return text ? done(await own.saveNote(text)) : false
+        return text ? done(await own.inbox.saveNote(text)) : false
       },
       async paste(id, field) {
         const { controller, helper } = await load()

@@ -285,7 +285,7 @@ test('a speech service that refuses the key is named at once, and the recording 
 })
 
 test('speech while offline becomes a note, also behind a clip that the backend refuses', async () => {
-  await rig.account.enqueue({
+  await rig.account.queue.enqueue({
     id: 'bad',
     rowId: 'bad',
     clip: new Uint8Array(1),
@@ -387,7 +387,7 @@ test('the configuration waits until the helper has told about the field', async 
 })
 
 test('the audio stays for the next start when its note could not be written', async () => {
-  vi.spyOn(rig.account, 'saveNote').mockRejectedValue(new Error('disk full'))
+  vi.spyOn(rig.account.inbox, 'saveNote').mockRejectedValue(new Error('disk full'))
   await rig.begin('quickNote')
   await rig.hear('buy some milk today')
   await eventually(() => expect(rig.account.spool.orphans()[0]?.pcm.length).toBe(64_000))

@@ -14,7 +14,7 @@ const REWRITE_TIMEOUT_MS = 30_000
 export async function insert(engine: Engine, active: ActiveDictation, text: string): Promise<InsertResult> {
   if (active.mode === 'command') return runCommand(engine, active, text)
   if (active.mode === 'dictate') return active.detached ? 'noField' : insertViaHelper(engine, active, text)
-  active.note = active.account.saveNote(text)
+  active.note = active.account.inbox.saveNote(text)
   await active.note
   return 'ok'
 }

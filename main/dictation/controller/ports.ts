@@ -9,11 +9,13 @@ import type {
   DictationSound,
   KeyLayout,
 } from '../../../common/dictation/types.ts'
-import type { DictationApi, DictationUsageItem } from '../backend/dictation-api.ts'
+import type { DictationApi } from '../backend/dictation-api.ts'
+import type { UsageBatcher } from '../backend/usage-batcher.ts'
 import type { SendToHelper } from '../helper/helper-requests.ts'
 import type { DictationHistoryStore } from '../history/history-store.ts'
+import type { NotesInbox } from '../notes-inbox.ts'
 import type { LiveSpool } from '../queue/live-spool.ts'
-import type { OfflineQueueItem } from '../queue/offline-queue-store.ts'
+import type { OfflineQueue } from '../retry/offline-queue.ts'
 
 /** What belongs to the signed-in user. A dictation keeps the one that it began with. */
 export interface AccountPorts {
@@ -27,11 +29,9 @@ export interface AccountPorts {
     pool: () => TermPoolEntry[]
     recordUse: (terms: string[], category: AppCategory) => void
   }
-  /** Returns the note's id, or null while it waits for the memory to open. */
-  saveNote: (text: string) => Promise<string | null>
-  /** Resolves to whether the item is safely on disk. */
-  enqueue: (item: OfflineQueueItem) => Promise<boolean>
-  addUsage: (item: DictationUsageItem) => void
+  inbox: Pick<NotesInbox, 'saveNote'>
+  queue: Pick<OfflineQueue, 'enqueue'>
+  usage: Pick<UsageBatcher, 'add'>
 }
 
 export interface ControllerPorts {

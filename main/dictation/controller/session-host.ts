@@ -90,7 +90,7 @@ export function sessionHost(
       // much later the user may have copied something else
       if (reason !== 'clipboardBusy' && !active.detached) copy(engine, text)
       if (active.isSecret) return
-      active.note = active.account.saveNote(text)
+      active.note = active.account.inbox.saveNote(text)
       inBackground('dictation', 'note save failed', () => active.note)
     },
     keepAudio(pcm) {

@@ -1,4 +1,5 @@
 import { KEEP_AUDIO_MIN_BYTES } from '../../../common/dictation/audio.ts'
+import { BLANK_ENTRY } from '../../../common/dictation/history.ts'
 import type { DictationOutcomeRecord } from '../../../common/dictation/types.ts'
 import { logError } from '../../basics/error-log.ts'
 import { elapsed } from '../session/session-steps.ts'
@@ -35,7 +36,7 @@ async function keepResults(
   const { words, speechSec, llmUsed, latencyMs, outcome } = record
   // read before any wait: the next dictation may begin meanwhile
   const category = field.category(mode)
-  account.addUsage({ words, speechSec, llmUsed, latencyMs, outcome })
+  account.usage.add({ words, speechSec, llmUsed, latencyMs, outcome })
   ports.onFinished(record, { category, ...(outcome === 'failed' && kept && { reason: 'offline' }) })
 
   if (active.isSecret) return true
@@ -49,7 +50,7 @@ async function keepResults(
   if (savesClip) withHistory(() => account.history?.saveClip(id, clip))
   if (!queues) return true
   const dest = outcome === 'cancelled' ? 'history' : undefined
-  return account.enqueue({ id, rowId: id, clip, mode, category, at: active.startedAt, dest })
+  return account.queue.enqueue({ id, rowId: id, clip, mode, category, at: active.startedAt, dest })
 }
 
 function addHistoryRow(
@@ -69,6 +70,7 @@ function addHistoryRow(
   )
   return withHistory(() =>
     history.add({
+      ...BLANK_ENTRY,
       id,
       createdAt: active.startedAt,
       appName: mode === 'note' ? null : (field.context?.appName ?? null),
@@ -82,10 +84,7 @@ function addHistoryRow(
       llmUsed,
       latencyMs,
       cleanOutcome: mode === 'command' ? 'command' : verbatim ? 'verbatim' : byModel,
-      hasAudio: false,
-      feedback: null,
       failure,
-      retranscribedAt: null,
     }),
   )
 }

@@ -1,7 +1,7 @@
 // The history's rows are copied into the memory database, from where record sync takes them to other devices.
 import { randomUUID } from 'node:crypto'
-import type { DictationHistoryEntry } from '../../../common/dictation/history.ts'
-import { isRecord, parseJson } from '../../../common/values.ts'
+import { BLANK_ENTRY, type DictationHistoryEntry } from '../../../common/dictation/history.ts'
+import { fieldsOf, parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { getMeta, setMeta } from '../../memory/db/meta.ts'
 import { withSyncApplying } from '../../sync/records/outbox.ts'
@@ -21,38 +21,12 @@ function sameEntry(a: DictationHistoryEntry, b: DictationHistoryEntry): boolean 
   return fields.every(field => field === 'hasAudio' || a[field] === b[field])
 }
 
-function readHistoryPayload(row: { id: string; payload: string }): DictationHistoryEntry | null {
-  const given = parseJson(row.payload)
-  if (
-    !isRecord(given) ||
-    given.id !== row.id ||
-    !MIRRORED_ID.test(row.id) ||
-    !Number.isFinite(given.createdAt)
-  )
-    return null
-  const { id, createdAt, category, mode, outcome, cleanOutcome, noteId, ...rest } =
-    given as unknown as DictationHistoryEntry
+function readHistoryPayload({ id, payload }: { id: string; payload: string }): DictationHistoryEntry | null {
+  const given = fieldsOf(parseJson(payload))
+  if (given.id !== id || !MIRRORED_ID.test(id) || !Number.isFinite(given.createdAt)) return null
   const textOf = (value: unknown) => (typeof value === 'string' ? value : null)
-  return {
-    id,
-    createdAt,
-    appName: textOf(rest.appName),
-    category,
-    mode,
-    outcome,
-    raw: textOf(rest.raw),
-    text: textOf(rest.text),
-    words: Number(rest.words) || 0,
-    speechSec: Number(rest.speechSec) || 0,
-    llmUsed: Boolean(rest.llmUsed),
-    latencyMs: rest.latencyMs ?? null,
-    hasAudio: false,
-    feedback: rest.feedback ?? null,
-    failure: rest.failure ?? null,
-    retranscribedAt: rest.retranscribedAt ?? null,
-    ...(cleanOutcome && { cleanOutcome }),
-    ...(noteId && { noteId }),
-  }
+  const texts = { appName: textOf(given.appName), raw: textOf(given.raw), text: textOf(given.text) }
+  return { ...BLANK_ENTRY, ...given, ...texts, hasAudio: false } as DictationHistoryEntry
 }
 
 /** A memory database that was made anew gets every row again; its emptiness must not pass for deletions. */

@@ -1,5 +1,6 @@
 import { HOUR_MS } from '../../../common/clock.ts'
 import { KEEP_AUDIO_MIN_BYTES, speechSeconds } from '../../../common/dictation/audio.ts'
+import { BLANK_ENTRY } from '../../../common/dictation/history.ts'
 import type { PillNotice } from '../../../common/dictation/pill-view.ts'
 import { cleanForInsert } from '../../../common/dictation/text/pipeline.ts'
 import { countWords } from '../../../common/dictation/text/tokens.ts'
@@ -88,22 +89,14 @@ export class OfflineQueue {
     withHistory(() => {
       if (!history || history.get(id)) return
       history.add({
+        ...BLANK_ENTRY,
         id,
         createdAt: at,
-        appName: null,
         category,
         mode,
         outcome: 'failed',
-        raw: null,
-        text: null,
-        words: 0,
         speechSec: speechSeconds(pcm.length),
-        llmUsed: false,
-        latencyMs: null,
-        hasAudio: false,
-        feedback: null,
         failure: 'interrupted',
-        retranscribedAt: null,
       })
       if (this.#ports.settings().saveAudio) history.saveClip(id, clip)
     })
@@ -150,7 +143,7 @@ export class OfflineQueue {
     const context = { ...cleanupContextFor(item.category, settings(), lexicon.current), style: undefined }
     const text = cleanForInsert(raw, context)
     const becomesNote = item.dest !== 'history'
-    const noteId = becomesNote && text ? await this.#account.saveNote(text) : null
+    const noteId = becomesNote && text ? await this.#account.inbox.saveNote(text) : null
     if (becomesNote && text) notice(item.reason === 'interrupted' ? 'interruptedSaved' : 'offlineSaved')
 
     withHistory(() =>
