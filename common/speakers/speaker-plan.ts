@@ -1,13 +1,7 @@
 import { resolveEntityId } from '../identity/resolve-entity.ts'
-import { SELF_ID, type VaultStore } from '../identity/vault-store.ts'
+import { SELF_ID, type VaultEntity, type VaultStore } from '../identity/vault-store.ts'
 import type { MeetingSpeaker } from '../meeting.ts'
 import { defaultSpeakerLabel, isPlaceholderSpeakerLabel } from './speaker-labels.ts'
-
-interface VaultPerson {
-  id: string
-  name: string
-  aliases: string[]
-}
 
 export interface SpeakerPlanInput {
   speakers: ReadonlyArray<{ id: number; label?: string; entityId?: string }>
@@ -84,28 +78,12 @@ function plannedLabel(entry: SpeakerResolution, names: ReadonlyMap<number, strin
   return names.get(entry.speakerId) ?? (entry.action === 'create' ? entry.createName : entry.label)
 }
 
-/** The people of the store, then those that another source adds. */
-function vaultPeople(store: VaultStore, extra: readonly VaultPerson[] = []): VaultPerson[] {
-  const people = new Map<string, VaultPerson>()
-  for (const { id, kind, name, aliases } of Object.values(store.entities)) {
-    if (kind === 'person') people.set(id, { id, name, aliases })
-  }
-  for (const person of extra) {
-    if (person.id && !people.has(person.id)) people.set(person.id, person)
-  }
-  return [...people.values()]
-}
-
 /** Stricter than the name key: "José" typed for a speaker is not "Jose". */
-function findVaultPeopleByName(
-  store: VaultStore,
-  name: string,
-  extra: readonly VaultPerson[] = [],
-): VaultPerson[] {
-  const wanted = lowerTrim(name)
-  if (wanted === '') return []
-  return vaultPeople(store, extra).filter(person =>
-    [person.name, ...person.aliases].some(known => lowerTrim(known) === wanted),
+function findVaultPeopleByName(store: VaultStore, name: string): VaultEntity[] {
+  return Object.values(store.entities).filter(
+    person =>
+      person.kind === 'person' &&
+      [person.name, ...person.aliases].some(known => lowerTrim(known) === lowerTrim(name)),
   )
 }
 
