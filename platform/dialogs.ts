@@ -12,10 +12,12 @@ interface FileFilter {
   extensions: string[]
 }
 
-type Ask =
-  | { kind: 'folder'; title: string }
-  | { kind: 'save'; title: string; proposal: string; filter?: FileFilter }
-  | { kind: 'open'; title: string; filters: FileFilter[] }
+interface Ask {
+  kind: 'folder' | 'save' | 'open'
+  title: string
+  proposal?: string
+  filters?: FileFilter[]
+}
 
 /** The system's own file dialogs. Each returns a path, or null when the user cancelled. */
 export class Dialogs {
@@ -32,14 +34,10 @@ export class Dialogs {
     return this.#ask({ kind: 'folder', title })
   }
 
-  /** `proposal` is a path, or a file name in the downloads folder. */
-  async chooseSavePath(title: string, proposal: string, filter?: FileFilter): Promise<string | null> {
-    const path = await this.#ask({
-      kind: 'save',
-      title,
-      proposal: resolve(this.#downloads, proposal),
-      filter,
-    })
+  /** `name` is proposed: a path, or a file name in the downloads folder. */
+  async chooseSavePath(title: string, name: string, filter?: FileFilter): Promise<string | null> {
+    const proposal = resolve(this.#downloads, name)
+    const path = await this.#ask({ kind: 'save', title, proposal, filters: filter && [filter] })
     const named = path && !ENDING.test(path) && path + extname(proposal)
     // the dialog asked only about the name as it was typed
     return named && !existsSync(named) ? named : path
@@ -72,39 +70,24 @@ function run(program: string, args: string[]): Promise<string | null | 'missing'
   })
 }
 
+const ZENITY = {
+  folder: ['--directory'],
+  // before version 4 it would replace a file without asking
+  save: ['--save', '--confirm-overwrite'],
+  open: [],
+}
+const KDIALOG = { folder: '--getexistingdirectory', save: '--getsavefilename', open: '--getopenfilename' }
+
 function commands(question: Ask): Array<[string, string[]]> {
   if (process.platform === 'darwin') return [['osascript', ['-e', appleScript(question)]]]
   if (process.platform === 'win32')
     return [['powershell', ['-NoProfile', '-STA', '-Command', powerShell(question)]]]
-  const { title } = question
-  if (question.kind === 'folder') {
-    return [
-      ['zenity', ['--file-selection', '--directory', `--title=${title}`]],
-      ['kdialog', ['--title', title, '--getexistingdirectory', '.']],
-    ]
-  }
-  if (question.kind === 'save') {
-    const { proposal, filter } = question
-    const filters = filter ? [filter] : []
-    return [
-      [
-        'zenity',
-        [
-          '--file-selection',
-          '--save',
-          // before version 4 it would replace a file without asking
-          '--confirm-overwrite',
-          `--title=${title}`,
-          `--filename=${proposal}`,
-          ...filters.map(zenityFilter),
-        ],
-      ],
-      ['kdialog', ['--title', title, '--getsavefilename', proposal, ...filters.map(kdialogFilter)]],
-    ]
-  }
+  const { kind, title, proposal, filters = [] } = question
+  const zenity = [...ZENITY[kind], `--title=${title}`, ...(proposal ? [`--filename=${proposal}`] : [])]
+  const kdialog = ['--title', title, KDIALOG[kind], proposal ?? '.']
   return [
-    ['zenity', ['--file-selection', `--title=${title}`, ...question.filters.map(zenityFilter)]],
-    ['kdialog', ['--title', title, '--getopenfilename', '.', question.filters.map(kdialogFilter).join('\n')]],
+    ['zenity', ['--file-selection', ...zenity, ...filters.map(zenityFilter)]],
+    ['kdialog', filters.length > 0 ? [...kdialog, filters.map(kdialogFilter).join('\n')] : kdialog],
   ]
 }
 
@@ -118,7 +101,7 @@ function appleScript(question: Ask): string {
   const prompt = `with prompt ${quoted(question.title)}`
   if (question.kind === 'folder') return `POSIX path of (choose folder ${prompt})`
   if (question.kind === 'open') return `POSIX path of (choose file ${prompt})`
-  const name = question.proposal.split('/').at(-1) ?? ''
+  const name = question.proposal?.split('/').at(-1) ?? ''
   return `POSIX path of (choose file name ${prompt} default name ${quoted(name)})`
 }
 
@@ -133,6 +116,6 @@ function powerShell(question: Ask): string {
     return `${forms}; $d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = ${quoted(question.title)}; ${show}; $d.SelectedPath`
   }
   const type = question.kind === 'save' ? 'SaveFileDialog' : 'OpenFileDialog'
-  const name = question.kind === 'save' ? `$d.FileName = ${quoted(question.proposal)}; ` : ''
+  const name = question.proposal ? `$d.FileName = ${quoted(question.proposal)}; ` : ''
   return `${forms}; $d = New-Object System.Windows.Forms.${type}; $d.Title = ${quoted(question.title)}; ${name}${show}; $d.FileName`
 }
