@@ -3,6 +3,7 @@ import { mkdirSync, openSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /** A start that died while it held the start lock counts as gone after this long. */
@@ -79,17 +80,9 @@ function lockAddress(profile: string): string {
 
 /** Returns what the running process replies, or null when there is none. */
 function handOver(address: string, args: string[]): Promise<string | null> {
-  return new Promise(resolve => {
-    let reply = ''
-    const socket = connect(address)
-    socket.setEncoding('utf8')
-    socket.on('connect', () => socket.end(JSON.stringify(args)))
-    socket.on('data', chunk => {
-      reply += chunk
-    })
-    socket.on('error', () => resolve(null))
-    socket.on('close', failed => resolve(failed ? null : reply))
-  })
+  const socket = connect(address)
+  socket.end(JSON.stringify(args))
+  return text(socket).catch(() => null)
 }
 
 function listen(address: string, onSecond: (args: string[]) => void): Promise<void> {
