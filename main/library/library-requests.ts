@@ -230,20 +230,11 @@ export function registerAudioChunkHandlers(
   })
 }
 
-/** What the system lets the application hear and see. */
-interface CaptureAccess {
-  status: (what: 'microphone' | 'screen') => string | Promise<string>
-  /** Only where the system asks the user itself. */
-  askForMicrophone?: () => Promise<boolean>
-}
-
-export function registerAudioPermissionHandlers(handle: Handle, access: CaptureAccess): void {
+/** The browser behind the windows asks the system itself when a page first records. */
+export function registerAudioPermissionHandlers(handle: Handle): void {
   handle('audio', {
-    checkPermissions: async () => ({
-      microphone: await access.status('microphone'),
-      screen: await access.status('screen'),
-    }),
-    requestMicrophonePermission: () => access.askForMicrophone?.() ?? true,
+    checkPermissions: () => ({ microphone: 'granted', screen: 'granted' }),
+    requestMicrophonePermission: () => true,
   })
 }
 

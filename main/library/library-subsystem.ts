@@ -1,4 +1,3 @@
-import { captureAccess } from '../../platform/capture-access.ts'
 import { inBackground } from '../basics/in-background.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
@@ -35,7 +34,7 @@ export function createLibrarySubsystem(services: LibraryServices & { sendToMainW
   return {
     registerHandlers: handle => {
       registerFilesHandlers(handle, services)
-      registerAudioPermissionHandlers(handle, captureAccess)
+      registerAudioPermissionHandlers(handle)
       registerAudioChunkHandlers(handle, temp, sendToMainWindow)
     },
     followAccount: ({ userId, email }) => recordings.setLibraryUser(userId, email),

@@ -1,6 +1,5 @@
 import type { SourceList } from '../../bridge/screen.ts'
 import { messageOf } from '../../common/values.ts'
-import { captureAccess } from '../../platform/capture-access.ts'
 import type { Desktop, Display } from '../../platform/desktop.ts'
 import type { ScreenCapturer } from '../../platform/screen-capture/sources.ts'
 import { CodedError } from '../basics/requests.ts'
@@ -31,8 +30,6 @@ export class ScreenSources {
   }
 
   listSources(): Promise<SourceList> {
-    if (['denied', 'restricted'].includes(captureAccess.status('screen')))
-      throw new CodedError('denied', 'Screen Recording permission not granted')
     return this.#withCapturer(async capturer => {
       const { displays, positions, preferredDisplayId } = await this.#layout()
       const sources = [
