@@ -6,14 +6,6 @@ export function controlRoutes(router: () => Router): Route[] {
     { method: 'GET', path: '/control/routes', answer: () => json(router().addresses) },
     { method: 'GET', path: '/control/requests', answer: () => json(router().requests) },
     {
-      method: 'DELETE',
-      path: '/control/requests',
-      answer: () => {
-        router().requests.length = 0
-        return json({})
-      },
-    },
-    {
       method: 'POST',
       path: '/control/faults',
       answer: async request => {

@@ -51,14 +51,6 @@ export function scriptedReplies(): { take: TakeScripted; released: () => Promise
           return json({})
         },
       },
-      {
-        method: 'DELETE',
-        path: '/control/model-replies',
-        answer: () => {
-          waiting.length = 0
-          return json({})
-        },
-      },
     ],
   }
 }

@@ -37,14 +37,6 @@ export function speechFaults(applyNow: (fault: SpeechFault) => void): {
           return json({})
         },
       },
-      {
-        method: 'DELETE',
-        path: '/control/speech-faults',
-        answer: () => {
-          waiting.length = 0
-          return json({})
-        },
-      },
     ],
   }
 }

@@ -46,14 +46,6 @@ export function speechService(control = false) {
     ...scripts.routes,
     ...faults.routes,
     { method: 'GET', path: '/control/speech-connections', answer: () => json(received) },
-    {
-      method: 'DELETE',
-      path: '/control/speech-connections',
-      answer: () => {
-        received.length = 0
-        return json({})
-      },
-    },
   ]
   const backupRoute: SocketRoute = {
     path: '/speech-backup/v1/listen',

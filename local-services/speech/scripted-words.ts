@@ -34,14 +34,6 @@ export function scriptedWords(): { take: (engine: Engine) => ScriptedWords[] | u
           return json({})
         },
       },
-      {
-        method: 'DELETE',
-        path: '/control/speech-scripts',
-        answer: () => {
-          for (const scripts of Object.values(waiting)) scripts.length = 0
-          return json({})
-        },
-      },
     ],
   }
 }
