@@ -38,7 +38,7 @@ export interface Listener<Payload, Channel extends string = never> extends Membe
 export interface Signal<Channel extends string = never> extends MemberBase<'signal'> {
   readonly types?: { channel: Channel }
 }
-/** Hands one end of a new message channel to the main process and the other to the page's own window. */
+/** Gives the page's own window a port; what is posted there goes to the main process. */
 export interface Port extends MemberBase<'port'> {
   readonly messageType: string
 }

@@ -9,7 +9,6 @@ export type Frame =
   | { t: 'answer'; id: number; value?: unknown; failed?: string }
   | { t: 'send'; channel: string; args: unknown[] }
   | { t: 'push'; channel: string; payload?: unknown }
-  | { t: 'port'; id: number; channel?: string; data?: unknown }
   | { t: 'window'; event: 'focus' | 'blur' }
   /** The page wanted a window of its own for this address. */
   | { t: 'link'; url: string }

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type WebSocket as ServerSocket, WebSocketServer } from 'ws'
 import { Transport } from '../renderer/bridge/transport.ts'
-import { Messages, type PageConnection, type PagePort } from './messages.ts'
+import { Messages, type PageConnection } from './messages.ts'
 
 let server: WebSocketServer
 let messages: Messages<string>
@@ -100,20 +100,4 @@ test('every subscription hears every event until it ends', async () => {
   connection.send({ t: 'push', channel: 'done' })
   await told
   expect(heard).toEqual(['one', 'one', 'two'])
-})
-
-test('a port that a page hands over carries messages of its own', async () => {
-  const { port1, port2 } = new MessageChannel()
-  const taken = new Promise<PagePort>(resolve => messages.takePorts('frames', resolve))
-  page.handOver('frames', port1)
-  const port = await taken
-  const arrived = new Promise(resolve => {
-    port.onmessage = resolve
-  })
-  port2.postMessage(Uint8Array.of(1, 2))
-  expect(await arrived).toEqual(Uint8Array.of(1, 2))
-  port.postMessage('heard')
-  const [event] = await once(port2, 'message')
-  expect(event.data ?? event).toBe('heard')
-  port1.close()
 })

@@ -9,13 +9,6 @@ type WindowFrame = Frame & { t: 'window' | 'link' }
 type Handler<From> = (args: unknown[], from: From) => unknown
 type Receiver<From> = (args: unknown[], from: From) => void
 
-/** Our end of a message channel that a page opened beside its ordinary messages. */
-export interface PagePort {
-  postMessage: (data: unknown) => void
-  onmessage: ((data: unknown) => void) | null
-  onclose: (() => void) | null
-}
-
 /** One page's socket: what we push keeps its order, and nothing is sent once it is gone. */
 export class PageConnection {
   readonly #socket: WebSocket
@@ -68,7 +61,6 @@ export class PageConnection {
 export class Messages<From> {
   readonly #handlers = new Map<string, Handler<From>>()
   readonly #receivers = new Map<string, Receiver<From>[]>()
-  readonly #portTakers = new Map<string, (port: PagePort, from: From) => void>()
 
   handle(channel: string, handler: Handler<From>): void {
     if (this.#handlers.has(channel)) throw new Error(`"${channel}" has a handler already.`)
@@ -79,23 +71,17 @@ export class Messages<From> {
     this.#receivers.set(channel, [...(this.#receivers.get(channel) ?? []), receiver])
   }
 
-  takePorts(channel: string, taker: (port: PagePort, from: From) => void): void {
-    this.#portTakers.set(channel, taker)
-  }
-
   hasHandler(channel: string): boolean {
-    return this.#handlers.has(channel) || this.#receivers.has(channel) || this.#portTakers.has(channel)
+    return this.#handlers.has(channel) || this.#receivers.has(channel)
   }
 
   /** `own` gets what concerns the window rather than a service. */
   connect(socket: WebSocket, from: From, own: (frame: WindowFrame) => void): PageConnection {
     const page = new PageConnection(socket)
-    const ports = new Map<number, PagePort>()
     const deliver = (frame: Frame) => {
       if (frame.t === 'request') void this.#request(frame, page, from)
       else if (frame.t === 'send') this.#send(frame.channel, frame.args, from)
       else if (frame.t === 'window' || frame.t === 'link') own(frame)
-      else if (frame.t === 'port') this.#port(frame, ports, page, from)
     }
     // after a turn of the main loop, or the next parts would be read in the same one
     const reader = new FrameReader(deliver, () => setImmediate(() => page.send({ t: 'ack' })))
@@ -109,9 +95,6 @@ export class Messages<From> {
     })
     // a malformed frame closes this socket, not the application
     socket.on('error', error => console.warn('[Bridge] socket failed:', error.message))
-    socket.on('close', () => {
-      for (const port of ports.values()) port.onclose?.()
-    })
     return page
   }
 
@@ -133,19 +116,5 @@ export class Messages<From> {
         console.error(`[Bridge] "${channel}" failed:`, error)
       }
     }
-  }
-
-  #port(frame: Frame & { t: 'port' }, ports: Map<number, PagePort>, page: PageConnection, from: From): void {
-    const known = ports.get(frame.id)
-    if (known) return known.onmessage?.(frame.data)
-    const taker = this.#portTakers.get(frame.channel ?? '')
-    if (!taker) return
-    const port: PagePort = {
-      postMessage: data => page.send({ t: 'port', id: frame.id, data }),
-      onmessage: null,
-      onclose: null,
-    }
-    ports.set(frame.id, port)
-    taker(port, from)
   }
 }

@@ -9,7 +9,7 @@ import {
 import { namespaces } from '../../bridge/namespaces.ts'
 import type { FailureCode } from '../../common/failure-codes.ts'
 import { messageOf } from '../../common/values.ts'
-import type { Messages, PagePort } from '../../platform/messages.ts'
+import type { Messages } from '../../platform/messages.ts'
 import type { AppWindow } from '../../platform/window.ts'
 import { isMainText, mainText } from '../texts/main-text.ts'
 import { logErrorOnce } from './error-log.ts'
@@ -36,7 +36,7 @@ export type Handlers<T> = {
       : T[Name] extends { kind: 'send'; types?: { wire: infer Wire extends readonly unknown[] } }
         ? (...args: Wire) => void
         : T[Name] extends { kind: 'port' }
-          ? (port: PagePort, from: AppWindow) => void
+          ? (data: unknown) => void
           : T[Name] extends { kind: 'listener' | 'signal' }
             ? never
             : Handlers<T[Name]>
@@ -45,7 +45,7 @@ export type Handlers<T> = {
 export type Handle = <Name extends keyof Namespaces>(
   namespace: Name,
   handlers: Handlers<Namespaces[Name]>,
-  /** One-way messages and ports of other windows are dropped. */
+  /** One-way messages of other windows are dropped. */
   onlyFrom?: Sender,
 ) => void
 
@@ -93,9 +93,7 @@ function installMember(
   handler: Callable,
   onlyFrom: Sender,
 ): void {
-  if (member.kind === 'port')
-    messages.takePorts(channel, (port, from) => onlyFrom(from) && handler(port, from))
-  else if (member.kind === 'send')
+  if (member.kind === 'send' || member.kind === 'port')
     messages.receive(
       channel,
       (args, from) => onlyFrom(from) && inBackground(channel, 'message failed', () => handler(...args)),

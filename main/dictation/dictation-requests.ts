@@ -121,10 +121,7 @@ export function registerPillHandlers(handle: Handle, loaded: () => DictationApp 
     {
       capture: {
         audio: (pcm, rms, meta) => onFrame(pcm, rms, meta?.at, meta?.ctx),
-        openPort(port) {
-          port.onmessage = frame =>
-            isRecord(frame) && frame.type === 'frame' && onFrame(frame.pcm, frame.rms, frame.at)
-        },
+        openPort: frame => isRecord(frame) && onFrame(frame.pcm, frame.rms, frame.at),
         failed(name) {
           console.warn(`[Dictation] microphone failed: ${String(name).slice(0, 40)}`)
           controller()?.onMicrophoneFailed()

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { DICTATION_PORT_MESSAGE } from '../../bridge/dictation.ts'
 import { namespaces } from '../../bridge/namespaces.ts'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { buildNamespace } from './build-bridge.ts'
@@ -14,7 +15,6 @@ const wire = {
     callback(channel)
     return () => {}
   },
-  handOver: () => {},
 }
 const built = Object.fromEntries(
   Object.entries(namespaces).map(([name, members]) => [name, buildNamespace(name, members, wire)]),
@@ -41,6 +41,17 @@ test('members shape their arguments and find their channels', async () => {
     expect(sent.pop()).toEqual(expected)
   }
   expect(built.analytics.track('Event')).toBeUndefined()
+})
+
+test('what is posted at a port that the page gets is sent', async () => {
+  const postMessage = vi.fn()
+  vi.stubGlobal('window', { postMessage })
+  built.dictation.capture.openPort()
+  const [message, , [port]] = postMessage.mock.lastCall as [unknown, string, [MessagePort]]
+  expect(message).toEqual({ type: DICTATION_PORT_MESSAGE })
+  port.postMessage(Uint8Array.of(1, 2))
+  await vi.waitFor(() => expect(sent.pop()).toEqual(['dictation:capturePort', Uint8Array.of(1, 2)]))
+  port.close()
 })
 
 test('listeners hear their event, signals hear no payload', () => {

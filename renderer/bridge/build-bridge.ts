@@ -7,7 +7,7 @@ interface BuiltNamespace {
   [name: string]: Callable | BuiltNamespace
 }
 
-type Wire = Pick<Transport, 'request' | 'send' | 'listen' | 'handOver'>
+type Wire = Pick<Transport, 'request' | 'send' | 'listen'>
 
 /** The page's object for one namespace of the table; a group inside it adds one more segment to the channel. */
 export function buildNamespace(namespace: string, members: Members, wire: Wire): BuiltNamespace {
@@ -43,7 +43,7 @@ function buildMember(channel: string, member: Member, wire: Wire): Callable {
     case 'port':
       return () => {
         const { port1, port2 } = new MessageChannel()
-        wire.handOver(channel, port1)
+        port1.onmessage = ({ data }) => wire.send(channel, [data])
         window.postMessage({ type: member.messageType }, '*', [port2])
       }
   }

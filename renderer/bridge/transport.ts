@@ -19,7 +19,6 @@ export class Transport {
     { resolve: (value: unknown) => void; reject: (error: Error) => void }
   >()
   readonly #listeners = new Map<string, Set<Listener>>()
-  readonly #ports = new Map<number, MessagePort>()
 
   constructor(url: string) {
     this.#url = url
@@ -49,14 +48,6 @@ export class Transport {
     const listeners = this.#listeners.get(channel) ?? new Set()
     this.#listeners.set(channel, listeners.add(own))
     return () => listeners.delete(own)
-  }
-
-  /** Everything that goes through `port` from now on crosses the socket beside the ordinary messages. */
-  handOver(channel: string, port: MessagePort): void {
-    const id = ++this.#lastId
-    this.#ports.set(id, port)
-    this.#send({ t: 'port', id, channel })
-    port.onmessage = event => this.#send({ t: 'port', id, data: event.data })
   }
 
   #connect(): void {
@@ -112,8 +103,7 @@ export class Transport {
       this.#requests.delete(frame.id)
       if (frame.failed === undefined) request?.resolve(frame.value)
       else request?.reject(new Error(frame.failed))
-    } else if (frame.t === 'port') this.#ports.get(frame.id)?.postMessage(frame.data)
-    else if (frame.t === 'ack') this.#upload?.acknowledged()
+    } else if (frame.t === 'ack') this.#upload?.acknowledged()
   }
 }
 
@@ -121,7 +111,5 @@ export class Transport {
 function mayOvertake(frame: Frame, earlier: Frame): boolean {
   if (earlier.t !== 'request') return false
   const namespaceOf = (channel: string) => channel.split(':')[0]
-  return (
-    frame.t === 'port' || (frame.t === 'send' && namespaceOf(frame.channel) !== namespaceOf(earlier.channel))
-  )
+  return frame.t === 'send' && namespaceOf(frame.channel) !== namespaceOf(earlier.channel)
 }
