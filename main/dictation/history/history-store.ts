@@ -10,12 +10,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import {
   type DictationHistoryEntry,
   newestFirst,
   retentionCutoff,
 } from '../../../common/dictation/history.ts'
+import { MemoryDb } from '../../memory/db/memory-db.ts'
 import type { HistoryCipher } from './history-cipher.ts'
 
 export type HistoryChange =
@@ -47,7 +47,7 @@ const SCHEMA = `
  * in memory for searching. "gone" lists deletions that haven't reached the memory database yet.
  */
 export class DictationHistoryStore {
-  readonly #db: DatabaseSync
+  readonly #db: MemoryDb
   readonly #clips: string
   readonly #cipher: HistoryCipher | null
   readonly #onChange: (change: HistoryChange) => void
@@ -66,13 +66,13 @@ export class DictationHistoryStore {
     const file = join(folder, 'history.db')
     closeSync(openSync(file, 'a'))
     chmodSync(file, 0o600)
-    this.#db = new (process.getBuiltinModule('node:sqlite').DatabaseSync)(file)
+    const { DatabaseSync } = process.getBuiltinModule('node:sqlite')
+    this.#db = new MemoryDb(file, new DatabaseSync(file), null)
     this.#db.exec(SCHEMA)
-    if (!this.#column("SELECT name FROM pragma_table_info('rows')").includes('mirrored')) {
+    if (!this.#db.column("SELECT name FROM pragma_table_info('rows')").includes('mirrored')) {
       this.#db.exec('ALTER TABLE rows ADD COLUMN mirrored INTEGER NOT NULL DEFAULT 0')
     }
-    for (const row of this.#db.prepare('SELECT * FROM rows').iterate())
-      this.#load(row as unknown as StoredRow)
+    for (const row of this.#db.all<StoredRow>('SELECT * FROM rows')) this.#load(row)
   }
 
   close(): void {
@@ -108,14 +108,14 @@ export class DictationHistoryStore {
   }
 
   clear(): void {
-    this.#drop(this.#column('SELECT id FROM rows'), 'delete')
+    this.#drop(this.#db.column('SELECT id FROM rows'), 'delete')
     this.#dropStrayClips()
   }
 
   /** Returns the number of rows dropped. */
   purge(retentionDays: number | null): number {
     const cutoff = retentionCutoff(Date.now(), retentionDays)
-    const ids = cutoff === null ? [] : this.#column('SELECT id FROM rows WHERE created_at < ?', cutoff)
+    const ids = cutoff === null ? [] : this.#db.column('SELECT id FROM rows WHERE created_at < ?', cutoff)
     this.#drop(ids, 'prune')
     this.#dropStrayClips()
     return ids.length
@@ -142,17 +142,17 @@ export class DictationHistoryStore {
   }
 
   markMirrored(id: string): void {
-    this.#run('UPDATE rows SET mirrored = 1 WHERE id = ?', id)
+    this.#db.run('UPDATE rows SET mirrored = 1 WHERE id = ?', id)
     this.#mirrored.add(id)
   }
 
   unmirrorAll(): void {
-    this.#run('UPDATE rows SET mirrored = 0')
+    this.#db.run('UPDATE rows SET mirrored = 0')
     this.#mirrored.clear()
   }
 
   applyRemote(entry: DictationHistoryEntry): void {
-    if (this.#column('SELECT id FROM gone WHERE id = ?', entry.id).length > 0) return
+    if (this.#db.column('SELECT id FROM gone WHERE id = ?', entry.id).length > 0) return
     this.#write({ ...entry, hasAudio: existsSync(this.#clipFile(entry.id)) }, true)
   }
 
@@ -161,19 +161,19 @@ export class DictationHistoryStore {
   }
 
   goneIds(): string[] {
-    return this.#column('SELECT id FROM gone ORDER BY id')
+    return this.#db.column('SELECT id FROM gone ORDER BY id')
   }
 
   forgetGone(id: string): void {
-    this.#run('DELETE FROM gone WHERE id = ?', id)
+    this.#db.run('DELETE FROM gone WHERE id = ?', id)
   }
 
   getMeta(key: string): string | undefined {
-    return this.#column('SELECT value FROM kv WHERE key = ?', key)[0]
+    return this.#db.scalar('SELECT value FROM kv WHERE key = ?', key)
   }
 
   setMeta(key: string, value: string): void {
-    this.#run('INSERT OR REPLACE INTO kv (key, value) VALUES (?, ?)', key, value)
+    this.#db.run('INSERT OR REPLACE INTO kv (key, value) VALUES (?, ?)', key, value)
   }
 
   #load({ id, created_at, meta, body, enc, mirrored }: StoredRow): void {
@@ -190,7 +190,7 @@ export class DictationHistoryStore {
   #write(entry: DictationHistoryEntry, mirrored: boolean): void {
     const { id, createdAt, raw, text, appName, ...meta } = entry
     const body = Buffer.from(JSON.stringify({ raw, text, appName }))
-    this.#run(
+    this.#db.run(
       `INSERT INTO rows (id, created_at, meta, body, enc, mirrored) VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (id)
        DO UPDATE SET meta = excluded.meta, body = excluded.body, enc = excluded.enc, mirrored = excluded.mirrored`,
       ...[
@@ -198,8 +198,8 @@ export class DictationHistoryStore {
         createdAt,
         JSON.stringify(meta),
         this.#cipher?.encrypt(body) ?? body,
-        this.#cipher ? 1 : 0,
-        mirrored ? 1 : 0,
+        this.#cipher !== null,
+        mirrored,
       ],
     )
     this.#entries.set(id, { ...entry })
@@ -210,16 +210,12 @@ export class DictationHistoryStore {
   #drop(wanted: string[], type?: 'delete' | 'prune'): void {
     const stored = 'FROM rows WHERE id IN (SELECT value FROM json_each(?))'
     const list = JSON.stringify(wanted)
-    const ids = this.#column(`SELECT id ${stored}`, list)
+    const ids = this.#db.column(`SELECT id ${stored}`, list)
     if (ids.length === 0) return
-    this.#db.exec('BEGIN')
-    try {
-      if (type === 'delete') this.#run(`INSERT OR IGNORE INTO gone (id) SELECT id ${stored}`, list)
-      this.#run(`DELETE ${stored}`, list)
-      this.#db.exec('COMMIT')
-    } finally {
-      if (this.#db.isTransaction) this.#db.exec('ROLLBACK')
-    }
+    this.#db.tx(() => {
+      if (type === 'delete') this.#db.run(`INSERT OR IGNORE INTO gone (id) SELECT id ${stored}`, list)
+      this.#db.run(`DELETE ${stored}`, list)
+    })
     // the log still holds the pages as they were
     if (type) this.#db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
     for (const id of ids) {
@@ -231,7 +227,7 @@ export class DictationHistoryStore {
   }
 
   #dropStrayClips(): void {
-    const wanted = new Set(this.#column('SELECT id FROM rows').map(id => `${id}.clip`))
+    const wanted = new Set(this.#db.column('SELECT id FROM rows').map(id => `${id}.clip`))
     for (const name of readdirSync(this.#clips))
       if (!wanted.has(name)) rmSync(join(this.#clips, name), { force: true })
   }
@@ -239,16 +235,5 @@ export class DictationHistoryStore {
   #clipFile(id: string): string {
     if (!/^[\w-]+$/.test(id)) throw new Error('bad id')
     return join(this.#clips, `${id}.clip`)
-  }
-
-  #run(sql: string, ...values: SQLInputValue[]): void {
-    this.#db.prepare(sql).run(...values)
-  }
-
-  #column(sql: string, ...values: SQLInputValue[]): string[] {
-    return this.#db
-      .prepare(sql)
-      .all(...values)
-      .map(row => String(Object.values(row)[0]))
   }
 }
