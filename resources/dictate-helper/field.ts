@@ -42,26 +42,19 @@ export class Field {
 
   static async of(object: Accessible): Promise<Field> {
     const [role, has, attributes] = await Promise.all([object.role(), object.states(), object.attributes()])
-    // a browser's paragraphs and tables are ordinary elements
-    const isParagraph = PARAGRAPHS.includes(role) && !attributes.display
-    const isSheet = role === ROLE.table && has(STATE.editable) && !attributes.display
-    const isTerminal = role === ROLE.terminal || TERMINAL_CLASS.test(attributes.class ?? '')
-    return new Field(object, role, has(STATE.editable), { isParagraph, isSheet, isTerminal })
+    return new Field(object, role, has(STATE.editable), attributes)
   }
 
-  constructor(
-    object: Accessible,
-    role: number,
-    editable: boolean,
-    { isParagraph, isSheet, isTerminal }: { isParagraph: boolean; isSheet: boolean; isTerminal: boolean },
-  ) {
+  constructor(object: Accessible, role: number, editable: boolean, attributes: Record<string, string>) {
+    // a browser's paragraphs and tables are ordinary elements
+    const isOfPage = Boolean(attributes.display)
     this.#object = object
-    this.isParagraph = isParagraph
+    this.isParagraph = PARAGRAPHS.includes(role) && !isOfPage
     this.secure = role === ROLE.password
-    this.isTerminal = isTerminal
+    this.isTerminal = role === ROLE.terminal || TERMINAL_CLASS.test(attributes.class ?? '')
     this.editable = editable || this.isTerminal
     this.isReadOnly = (role === ROLE.text || role === ROLE.entry) && !this.editable
-    this.isSheet = isSheet
+    this.isSheet = role === ROLE.table && editable && !isOfPage
     this.isReadable = editable && !this.secure && !this.isTerminal && !this.isSheet
   }
 
