@@ -85,8 +85,9 @@ export class AutoUpdater {
       await rm(this.#staged, { recursive: true, force: true })
       await mkdir(this.#staged, { recursive: true })
       const response = await get(file.url, signal)
-      const body = namingNetworkErrors(response.body!, file.url)
-      await pipeline(counted(body), createWriteStream(archive), { signal })
+      const saved = pipeline(counted(response.body!), createWriteStream(archive), { signal })
+      // the connection may end at any time after the answer has begun
+      await saved.catch(error => throwNetworkError(error, file.url))
       if (hash.digest('hex') !== file.sha256) throw new Error('The update is damaged: its hash is wrong.')
       await this.#unpack(archive, version)
       await rm(archive)
@@ -185,15 +186,6 @@ async function get(address: string, signal: AbortSignal): Promise<Response> {
   )
   if (!response.ok) throw new Error(`The update server answered ${response.status}.`)
   return response
-}
-
-/** The connection may end at any time after the answer has begun. */
-async function* namingNetworkErrors(body: AsyncIterable<Uint8Array>, address: string) {
-  try {
-    yield* body
-  } catch (error) {
-    throwNetworkError(error, address)
-  }
 }
 
 function throwNetworkError(error: unknown, address: string): never {
