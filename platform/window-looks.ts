@@ -3,10 +3,6 @@ import type { Overlay } from './x11/overlay.ts'
 import { hasXServer } from './x11/session.ts'
 import type { WindowLooks } from './x11/window-hints.ts'
 
-export function hasLooks({ frame, alwaysOnTop, skipTaskbar, allWorkspaces, minSize }: WindowLooks): boolean {
-  return frame === false || Boolean(alwaysOnTop || skipTaskbar || allWorkspaces || minSize)
-}
-
 let told = false
 
 /** Never fails: a window that looks plainer still does its work. */

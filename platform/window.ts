@@ -9,7 +9,7 @@ import {
   type PageEvents,
 } from './browser/browser.ts'
 import type { Messages, PageConnection } from './messages.ts'
-import { applyLooks, hasLooks, prepareOverlay } from './window-looks.ts'
+import { applyLooks, prepareOverlay } from './window-looks.ts'
 import type { Overlay } from './x11/overlay.ts'
 import type { WindowLooks } from './x11/window-hints.ts'
 
@@ -37,6 +37,12 @@ interface WindowEventMap {
   /** A link or script of the page asked for a window of its own, which it never gets. */
   linkRefused: [url: string]
   closed: []
+}
+
+/** As the browser's protocol tells it. */
+interface BrowserWindow {
+  windowId: number
+  bounds: { left: number; top: number; width: number; height: number; windowState: string }
 }
 
 const HEARTBEAT_MS = 10_000
@@ -96,7 +102,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     const page = await this.#page
     if (this.#crashed) await this.reload()
     if (this.#overlay) return this.#overlay.setVisible(true)
-    if ((await this.#browserWindow()).state === 'minimized') {
+    if ((await this.#browserWindow()).bounds.windowState === 'minimized') {
       await this.#setBounds({ windowState: 'normal' })
       if (this.#restoredState !== 'normal') await this.#setBounds({ windowState: this.#restoredState })
     }
@@ -113,8 +119,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     if (!this.#page || this.#closed) return
     await this.#page
     if (this.#overlay) return this.#overlay.setVisible(false)
-    const { state } = await this.#browserWindow()
-    if (state !== 'minimized') this.#restoredState = state
+    const { windowState } = (await this.#browserWindow()).bounds
+    if (windowState !== 'minimized') this.#restoredState = windowState
     await this.#setBounds({ windowState: 'minimized' })
   }
 
@@ -127,9 +133,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   }
 
   async bounds(): Promise<Required<PageBounds>> {
-    const page = await this.#page
-    const { bounds } = await this.#browser.send('Browser.getWindowForTarget', { targetId: page?.targetId })
-    const { left, top, width, height } = bounds as Record<'left' | 'top' | 'width' | 'height', number>
+    const { left, top, width, height } = (await this.#browserWindow()).bounds
     return { x: left, y: top, width, height }
   }
 
@@ -207,22 +211,19 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     }
     // the browser gives every window but the first the size of the last one
     if (page.isLater) await this.#setBounds({ left: x, top: y, width, height }, page).catch(() => {})
-    if (isReal && hasLooks(this.options))
-      void pixelRatio(page).then(ratio => applyLooks(page.marker, this.options, ratio))
+    if (isReal) void pixelRatio(page).then(ratio => applyLooks(page.marker, this.options, ratio))
     return page
   }
 
-  async #browserWindow(page?: BrowserPage): Promise<{ id: unknown; state: string }> {
+  async #browserWindow(page?: BrowserPage): Promise<BrowserWindow> {
     const targetId = (page ?? (await this.#page))?.targetId
-    const { windowId, bounds } = await this.#browser.send('Browser.getWindowForTarget', { targetId })
-    return { id: windowId, state: (bounds as { windowState: string }).windowState }
+    const found: unknown = await this.#browser.send('Browser.getWindowForTarget', { targetId })
+    return found as BrowserWindow
   }
 
   async #setBounds(bounds: object, page?: BrowserPage): Promise<void> {
-    await this.#browser.send('Browser.setWindowBounds', {
-      windowId: (await this.#browserWindow(page)).id,
-      bounds,
-    })
+    const { windowId } = await this.#browserWindow(page)
+    await this.#browser.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
   #onPageEvent(method: string, params: Record<string, unknown>): void {

@@ -10,10 +10,6 @@ const pillWindowOptions = {
   width: 240,
   height: 64,
   hash: '/dictation-pill',
-  frame: false,
-  alwaysOnTop: true,
-  skipTaskbar: true,
-  allWorkspaces: true,
   focusable: false,
   outline: { radius: 24, inset: 8 },
 } satisfies WindowOptions

@@ -139,9 +139,7 @@ export class Windows {
       x: Math.round(x + (width - FLOATING_BAR.width) / 2),
       y: FLOATING_BAR.top,
       hash: '/floating',
-      frame: false,
-      alwaysOnTop: true,
-      skipTaskbar: true,
+      floats: true,
     })
     window.on('closed', () => {
       this.#floating = null
@@ -166,10 +164,6 @@ export class Windows {
       x,
       y,
       hash: '/camera',
-      frame: false,
-      alwaysOnTop: true,
-      skipTaskbar: true,
-      allWorkspaces: true,
       focusable: false,
       outline: { radius: CAMERA_BUBBLE_SIZE / 2 },
     })

@@ -4,11 +4,9 @@ import type { OverlayBounds } from './overlay.ts'
 
 /** Looks that the browser can't give its windows; on Linux the X server is asked instead. */
 export interface WindowLooks extends Pick<OverlayBounds, 'outline'> {
-  frame?: boolean
-  alwaysOnTop?: boolean
-  skipTaskbar?: boolean
-  allWorkspaces?: boolean
-  /** False also makes it frameless and keeps it on top of every workspace. */
+  /** Above the others, without a frame, and not in the taskbar. */
+  floats?: boolean
+  /** False also makes it float, on every workspace. */
   focusable?: boolean
   minSize?: { width: number; height: number }
 }
@@ -24,16 +22,13 @@ const NO_DECORATIONS = [2, 0, 0, 0, 0]
 export async function applyHints(marker: string, looks: WindowLooks, scale: number): Promise<void> {
   const x = sharedConnection()
   const window = await findWindow(x, marker)
-  const states = [
-    ...(looks.alwaysOnTop ? ['ABOVE'] : []),
-    ...(looks.skipTaskbar ? ['SKIP_TASKBAR', 'SKIP_PAGER'] : []),
-    ...(looks.allWorkspaces ? ['STICKY'] : []),
-  ]
-  for (const state of states) {
-    const add = [window, x.atom('_NET_WM_STATE'), 32, 1, x.atom(`_NET_WM_STATE_${state}`), 0, 1]
-    x.send(x.root, MASK.substructureNotify | MASK.substructureRedirect, EVENT.clientMessage, add)
+  if (looks.floats) {
+    for (const state of ['ABOVE', 'SKIP_TASKBAR', 'SKIP_PAGER']) {
+      const add = [window, x.atom('_NET_WM_STATE'), 32, 1, x.atom(`_NET_WM_STATE_${state}`), 0, 1]
+      x.send(x.root, MASK.substructureNotify | MASK.substructureRedirect, EVENT.clientMessage, add)
+    }
+    x.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', NO_DECORATIONS)
   }
-  if (looks.frame === false) x.setNumbers(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', NO_DECORATIONS)
   if (looks.minSize) {
     const known = x.numbers(window, 'WM_NORMAL_HINTS')
     const hints = Array.from({ length: SIZE_HINT_FIELDS }, (_, index) => known[index] ?? 0)
