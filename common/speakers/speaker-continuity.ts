@@ -80,9 +80,10 @@ function earlierSpeakers(
   const sounding = (old: MeetingSpeaker) =>
     found.speakers.filter((_, i) => isNamed(old) && voices[i]?.label === old.label)
   const talkingWith = (old: MeetingSpeaker) => {
-    const home = isNamed(old) && !isUser(old) ? homeOf(shared, old.id)?.id : undefined
-    const ids = home === undefined ? mostlyWith(shared, old.id) : [home]
-    return ids.flatMap(id => found.speakers.find(speaker => speaker.id === id) ?? [])
+    const voices = voicesOf(shared, old.id)
+    const theirs =
+      isNamed(old) && !isUser(old) ? voices.slice(0, 1) : voices.filter(({ isMostly }) => isMostly)
+    return theirs.flatMap(({ id }) => found.speakers.find(speaker => speaker.id === id) ?? [])
   }
   const likely = (old: MeetingSpeaker) => (shared.size > 0 ? talkingWith(old) : sounding(old))
   const called = ({ label }: MeetingSpeaker) =>
@@ -96,7 +97,7 @@ function earlierSpeakers(
   }
   const others = speakers.filter(old => !(isUser(old) && match(old, likely(old))))
   const unplaced = others.filter(old => !(isNamed(old) && match(old, called(old))))
-  const secondsOf = (old: MeetingSpeaker) => (isNamed(old) && homeOf(shared, old.id)?.seconds) || 0
+  const secondsOf = (old: MeetingSpeaker) => (isNamed(old) && voicesOf(shared, old.id)[0]?.seconds) || 0
   // of two names in one voice, the one that talked more stays; what nobody named gives way to a name
   for (const old of unplaced.filter(each => !isUser(each)).sort((a, b) => secondsOf(b) - secondsOf(a))) {
     match(
@@ -140,19 +141,19 @@ export function joinRenumbered<Each extends Line>(
   meeting: Partial<MeetingMetadata>,
 ): Each[] {
   const shared = sharedSeconds(before, after)
-  const heard = spansOf(before).flatMap(({ id, ...span }): Person[] => {
+  // what the user moved to somebody doesn't tell when they were heard
+  const spoken = Map.groupBy(
+    before.filter(line => !line.speakerEdited),
+    line => line.speaker_id,
+  )
+  const heard = [...spoken].flatMap(([id, lines]): Person[] => {
     const speaker = meeting.speakers?.find(each => each.id === id) ?? { id, label: '' }
-    const home = homeOf(shared, id)
+    const [home] = voicesOf(shared, id)
     if (!home || isUserSpeaker(speaker, meeting)) return []
-    return [
-      {
-        ids: [id],
-        spans: [span],
-        voice: home.id,
-        seconds: home.seconds,
-        named: isNamed(speaker) ? speaker : undefined,
-      },
-    ]
+    const [starts, ends] = [lines.map(({ start }) => start), lines.map(({ end }) => end)]
+    const span = { start: Math.min(...starts), end: Math.max(...ends) }
+    const named = isNamed(speaker) ? speaker : undefined
+    return [{ ids: [id], spans: [span], voice: home.id, seconds: home.seconds, named }]
   })
   const people = joinInTurn(heard)
   const numbers = new Map(
@@ -194,36 +195,17 @@ function overlap(a: TimeSpan, b: TimeSpan): boolean {
   return Math.min(a.end, b.end) - Math.max(a.start, b.start) > RECONNECT_SEC
 }
 
-/** From when to when each speaker was heard; what the user moved to them tells nothing. */
-function spansOf(lines: Lines): Array<{ id: number; start: number; end: number }> {
-  const spans = new Map<number, { id: number; start: number; end: number }>()
-  for (const { speaker_id: id, start, end } of lines.filter(line => !line.speakerEdited)) {
-    const span = spans.get(id) ?? { id, start, end }
-    spans.set(id, { id, start: Math.min(span.start, start), end: Math.max(span.end, end) })
-  }
-  return [...spans.values()]
-}
-
-/** The new speaker in whose voice that old one's lines lie most, and for how long. */
-function homeOf(
+/** The new speakers who talk when that old one did, the one with the most time first. */
+function voicesOf(
   shared: ReturnType<typeof sharedSeconds>,
   oldId: number,
-): { id: number; seconds: number } | undefined {
-  const voices = [...shared].map(([id, withOld]) => ({ id, seconds: withOld.get(oldId) ?? 0 }))
-  return voices.filter(({ seconds }) => seconds > 0).sort((a, b) => b.seconds - a.seconds)[0]
-}
-
-/** The new speakers who talk mostly when that old one did, the one with the most time first. */
-function mostlyWith(shared: ReturnType<typeof sharedSeconds>, oldId: number): number[] {
-  return [...shared]
-    .map(([id, withOld]) => ({
-      id,
-      seconds: withOld.get(oldId) ?? 0,
-      all: [...withOld.values()].reduce((a, b) => a + b, 0),
-    }))
-    .filter(({ seconds, all }) => seconds > all / 2)
-    .sort((a, b) => b.seconds - a.seconds)
-    .map(({ id }) => id)
+): Array<{ id: number; seconds: number; isMostly: boolean }> {
+  const voices = [...shared].map(([id, withOld]) => {
+    const seconds = withOld.get(oldId) ?? 0
+    const all = [...withOld.values()].reduce((a, b) => a + b, 0)
+    return { id, seconds, isMostly: seconds > all / 2 }
+  })
+  return voices.filter(({ seconds }) => seconds > 0).sort((a, b) => b.seconds - a.seconds)
 }
 
 /**
