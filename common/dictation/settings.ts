@@ -9,7 +9,7 @@ import {
 } from './types.ts'
 
 export const KNOWN_STT_MODELS = ['stt-rt-v5', 'stt-rt-v6'] as const
-export const DEFAULT_LANGUAGE_HINTS = ['ja', 'en']
+const DEFAULT_LANGUAGE_HINTS = ['ja', 'en']
 /** Null keeps rows for ever. */
 export const HISTORY_RETENTION_CHOICES = [7, 30, 90, null] as const
 

@@ -13,13 +13,13 @@ import {
   isRefusal,
   KEEPALIVE,
   readReply,
+  STT_CONTEXT_TERMS,
   type SttReply,
   sessionConfig,
 } from './service-protocol.ts'
 import { ServiceWatch } from './service-watch.ts'
 import { connectionFailure, openSpeechSocket } from './speech-socket.ts'
 import { isSpoken, type SttToken, withdrawn } from './tokens.ts'
-
 import { UtteranceAssembler } from './utterance-assembler.ts'
 
 const ATTEMPT_MS = 6000
@@ -236,7 +236,8 @@ export class RealtimeSttClient extends EventEmitter<RealtimeSttEvents> {
     }
     this.#attempts = 0
     this.#watch.newConnection()
-    socket.send(sessionConfig(this.#options.model, hints))
+    const more = { enable_speaker_diarization: true, context: { terms: STT_CONTEXT_TERMS } }
+    socket.send(sessionConfig(this.#options.model, hints, more))
     for (const chunk of this.#sound.chunks) this.#send(chunk)
     this.#checkLater()
     console.log(`[STT-RT] Connected (${this.#options.model}) hints: ${hints.join(',') || 'auto'}`)

@@ -11,30 +11,18 @@ export const STT_CONTEXT_TERMS = [PRODUCT_NAME]
 export const KEEPALIVE = JSON.stringify({ type: 'keepalive' })
 export const END_OF_SOUND = ''
 
-interface SttSessionConfig {
-  model: string
-  audio_format: 'pcm_s16le'
-  sample_rate: number
-  num_channels: number
-  enable_speaker_diarization: boolean
-  enable_language_identification: boolean
-  enable_endpoint_detection: boolean
-  context: { terms: readonly string[] }
-  language_hints?: readonly string[]
-}
-
-export function sessionConfig(model: string, languageHints: readonly string[]): string {
+/** The first frame of every connection; `more` is what meetings and dictations don't share. */
+export function sessionConfig(model: string, languageHints: readonly string[], more: object): string {
   return JSON.stringify({
     model,
     audio_format: 'pcm_s16le',
     sample_rate: SAMPLE_RATE,
     num_channels: 1,
-    enable_speaker_diarization: true,
+    ...(languageHints.length > 0 && { language_hints: languageHints }),
     enable_language_identification: true,
     enable_endpoint_detection: false,
-    context: { terms: STT_CONTEXT_TERMS },
-    ...(languageHints.length ? { language_hints: languageHints } : {}),
-  } satisfies SttSessionConfig)
+    ...more,
+  })
 }
 
 export interface SttReply {

@@ -52,7 +52,8 @@ export function sessionHost(
     sttOptions() {
       const { sttModel, languageHints } = ports.settings()
       const category = field.category(active.mode)
-      const text = field.sendBefore(active.mode)
+      // cut to its length, it may begin with half a character
+      const text = field.sendBefore(active.mode)?.toWellFormed()
       const general = [{ key: 'setting', value: categorySettingPhrase[category] }]
       return {
         model: pickSttModel(sttModel, ports.remoteSttModel()),

@@ -115,7 +115,7 @@ export class DictationSession {
       case 'closeSocket':
         return this.#closeSocket()
       case 'sendConfig':
-        return this.#socket?.send(JSON.stringify(buildSttConfig(host.sttOptions())))
+        return this.#socket?.send(buildSttConfig(host.sttOptions()))
       case 'sendAudio':
         return this.#socket?.send(this.#newest(effect.to - effect.from))
       case 'sendEnd':
