@@ -1,6 +1,10 @@
 /** What a desktop entry can't hold without quotes. */
 const RESERVED = /[\s"'\\><~|&;$*?#()`]/
 
+/** `more` are its last lines. */
+export const desktopEntry = (name: string, exec: string, ...more: string[]): string =>
+  ['[Desktop Entry]', 'Type=Application', `Name=${name}`, `Exec=${exec}`, ...more, ''].join('\n')
+
 /**
  * The value of an entry's "Exec". `xdg-open` without a desktop environment takes quotes for a part of the name, so
  * only what needs them gets them.

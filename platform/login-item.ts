@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { execLine } from './desktop-entry.ts'
+import { desktopEntry, execLine } from './desktop-entry.ts'
 
 function itemFile(id: string, env = process.env): string {
   return join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', `${id}.desktop`)
@@ -20,8 +20,5 @@ export async function setLoginItem(id: string, name: string, command: string[] |
   const file = itemFile(id)
   if (!command) return rm(file, { force: true })
   await mkdir(dirname(file), { recursive: true })
-  await writeFile(
-    file,
-    `[Desktop Entry]\nType=Application\nName=${name}\nExec=${execLine(command)}\nTerminal=false\n`,
-  )
+  await writeFile(file, desktopEntry(name, execLine(command), 'Terminal=false'))
 }

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '../common/values.ts'
-import { execLine } from './desktop-entry.ts'
+import { desktopEntry, execLine } from './desktop-entry.ts'
 
 /** What starts the application, given the entry that is there already; null leaves that entry alone. */
 type CommandFor = (entry: string | null) => string[] | null
@@ -25,15 +25,8 @@ function registerOnLinux(scheme: string, name: string, commandFor: CommandFor): 
   const present = existsSync(file) ? readFileSync(file, 'utf8') : null
   const command = commandFor(present)
   if (!command) return
-  const entry = [
-    '[Desktop Entry]',
-    'Type=Application',
-    `Name=${name}`,
-    `Exec=${execLine(command)} %u`,
-    'NoDisplay=true',
-    `MimeType=x-scheme-handler/${scheme};`,
-    '',
-  ].join('\n')
+  const handles = `MimeType=x-scheme-handler/${scheme};`
+  const entry = desktopEntry(name, `${execLine(command)} %u`, 'NoDisplay=true', handles)
   if (present === entry) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, entry)
