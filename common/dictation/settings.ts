@@ -1,5 +1,5 @@
 import { fieldsOf } from '../values.ts'
-import { defaultBindings, type HotkeyBinding, mergeBindings } from './keys/bindings.ts'
+import { type HotkeyBinding, mergeBindings } from './keys/bindings.ts'
 import {
   APP_CATEGORIES,
   type AppCategory,
@@ -68,7 +68,7 @@ export function normalizeDictationSettings(value: unknown, keyLayout: KeyLayout)
     onboarded: flag('onboarded', false),
     launchAtLogin: flag('launchAtLogin', false),
     launchAtLoginDecided: flag('launchAtLoginDecided', false),
-    bindings: 'bindings' in given ? mergeBindings(given.bindings, keyLayout) : defaultBindings(keyLayout),
+    bindings: mergeBindings(given.bindings, keyLayout),
     languageHints: normalizeHints(given.languageHints),
     styles: normalizeStyles(given.styles),
     useSurroundingText: flag('useSurroundingText', true),

@@ -2,6 +2,7 @@ import { useEffect, useId, useRef, useState } from 'react'
 import type { SpeakerResolution } from '../../common/memory/live.ts'
 import type { PersonCandidate } from '../../common/memory/search.ts'
 import { Button } from '../kit/Button.tsx'
+import { Form } from '../kit/Form.tsx'
 import { useCardRole } from '../store/card-role.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
@@ -44,14 +45,7 @@ export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel
   // the question stands where a field had the keyboard
   useEffect(() => form.current?.querySelector<HTMLElement>(':checked')?.focus(), [])
   return (
-    <form
-      ref={form}
-      className={styles.chooser}
-      onSubmit={event => {
-        event.preventDefault()
-        if (chosen) onChoose(chosen)
-      }}
-    >
+    <Form ref={form} className={styles.chooser} onSubmit={() => chosen && onChoose(chosen)}>
       <p id={`${group}-question`} className={styles.question}>
         {t('memory.identity.which', { name })}
       </p>
@@ -95,6 +89,6 @@ export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel
           {t('memory.identity.someoneNew', { name })}
         </Button>
       )}
-    </form>
+    </Form>
   )
 }

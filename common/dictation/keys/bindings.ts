@@ -29,15 +29,6 @@ export interface HotkeyBinding {
 /** The main buttons never start a dictation. */
 export const FIRST_SPARE_BUTTON = 3
 
-const ACTION_STYLE_FALLBACK: Record<BindingAction, BindingStyle> = {
-  hold: 'hold',
-  handsFree: 'toggle',
-  quickNote: 'hold',
-  command: 'hold',
-  cancel: 'hold',
-  pauseRecording: 'hold',
-}
-
 const DEFAULT_TRIGGERS: Record<KeyLayout, Record<BindingAction, HotkeyTrigger | null>> = {
   darwin: {
     hold: { kind: 'modifier', code: macKeyCodes.fn },
@@ -96,8 +87,8 @@ export function mergeBindings(stored: unknown, keyLayout: KeyLayout): HotkeyBind
     const trigger = normalizeTrigger(given.trigger)
     if (!binding || trigger === undefined) continue
     binding.trigger = trigger
-    binding.style =
-      given.style === 'hold' || given.style === 'toggle' ? given.style : ACTION_STYLE_FALLBACK[binding.action]
+    const fallback = binding.action === 'handsFree' ? 'toggle' : 'hold'
+    binding.style = given.style === 'hold' || given.style === 'toggle' ? given.style : fallback
   }
   return bindings
 }
