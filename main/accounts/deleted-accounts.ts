@@ -1,6 +1,6 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
+import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
 
 /** Files of an account lie at most this deep in the user-data folder. */
 const DEPTH = 3
@@ -9,6 +9,7 @@ const SKIPPED = ['windows']
 
 /** A short one would be part of other names. */
 const isAccountId = (id: unknown): id is string => typeof id === 'string' && /^[\w-]{16,128}$/.test(id)
+const isIdList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isAccountId)
 
 /**
  * Removes what an account kept in the user-data folder, all of which has the account's id in its name. Meeting folders
@@ -26,21 +27,15 @@ export class DeletedAccounts {
   /** Call it once the account is signed out. */
   async remove(userId: string): Promise<void> {
     if (!isAccountId(userId)) return
-    const ids = [...new Set([...(await this.#read()), userId])]
-    await replaceJsonFile(this.#file, ids, { backup: false })
+    const ids = await changeJsonFile(this.#file, isIdList, ids => [...new Set(ids).add(userId)])
     await this.#removeFilesOf(ids, this.#folder)
   }
 
   async finish(): Promise<void> {
-    const ids = await this.#read()
-    if (ids.length === 0) return
+    const ids = await readJsonFile(this.#file, isIdList)
+    if (!ids) return
     await this.#removeFilesOf(ids, this.#folder)
     await rm(this.#file, { force: true })
-  }
-
-  async #read(): Promise<string[]> {
-    const isIdList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isAccountId)
-    return (await readJsonFile(this.#file, isIdList)) ?? []
   }
 
   async #removeFilesOf(ids: readonly string[], folder: string, depth = 1): Promise<void> {

@@ -1,9 +1,9 @@
-import { mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { isRecord } from '../../common/values.ts'
-import { readJsonFile, replaceJsonFile } from './atomic-file.ts'
+import { changeJsonFile, readJsonFile, replaceJsonFile } from './atomic-file.ts'
 
 let file: string
 beforeEach(async () => {
@@ -33,4 +33,19 @@ test('a write that fails leaves the old file and nothing else', async () => {
   circular.self = circular
   await expect(async () => replaceJsonFile(file, circular)).rejects.toThrow()
   expect(await readdir(join(file, '..'))).toEqual(['state.json'])
+})
+
+test('changes that come at once all count, and a damaged file is kept', async () => {
+  await writeFile(file, '{"n": 2')
+  const counted = (stored: Record<string, unknown> | null) => ({ n: Number(stored?.n ?? 0) + 1 })
+  await Promise.all([1, 2, 3].map(() => changeJsonFile(file, isRecord, counted)))
+  expect(await readJsonFile(file, isRecord)).toEqual({ n: 3 })
+  const kept = (await readdir(join(file, '..'))).find(name => name.includes('.corrupt-'))
+  expect(await readFile(join(file, '..', kept!), 'utf8')).toBe('{"n": 2')
+})
+
+test('what can not be read is not replaced', async () => {
+  await mkdir(file)
+  await expect(changeJsonFile(file, isRecord, () => ({ n: 1 }))).rejects.toThrow('EISDIR')
+  expect((await stat(file)).isDirectory()).toBe(true)
 })

@@ -2,6 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { copyFile, type FileHandle, link, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { parseJson } from '../../common/values.ts'
+import { jsonBytes } from './json-bytes.ts'
+import { KeyedLock } from './keyed-lock.ts'
 
 interface ReplaceOptions {
   /** 0o600 for keys, sign-in data and account state. */
@@ -103,32 +105,80 @@ export async function removeLeftovers(folder: string): Promise<void> {
   }
 }
 
-export function replaceJsonFile(path: string, value: unknown, options?: ReplaceOptions): Promise<void> {
-  return replaceFile(path, `${JSON.stringify(value, null, 2)}\n`, options)
+/** Nothing comes between the reading and the writing of one JSON file. */
+const order = new KeyedLock()
+
+/** When every JSON file that is being written is on disk. */
+export function jsonFilesWritten(): Promise<void> {
+  return order.idle()
+}
+
+export function replaceJsonFile(path: string, value: object, options?: ReplaceOptions): Promise<void> {
+  return order.run(path, () => replaceFiles([[path, () => jsonBytes(value)]], options))
 }
 
 /**
  * Reads a JSON file that `accepts` finds sound. A damaged one is set aside as ".corrupt-" and the time, and its
  * copy takes its place; null when there is neither. Only real read failures are thrown.
  */
-export async function readJsonFile<T>(
+export function readJsonFile<T>(
+  path: string,
+  accepts: (value: unknown) => value is T,
+  notifySetAside?: (kept: string) => void,
+): Promise<T | null> {
+  return order.run(path, () => readOrRestore(path, accepts, notifySetAside))
+}
+
+/**
+ * Writes what `change` makes of a file that only the user can read, unless that is the value it was given. A file
+ * that can't be read or written stays as it is, and fails the change.
+ */
+export function changeJsonFile<T extends object>(
+  path: string,
+  accepts: (value: unknown) => value is T,
+  change: (stored: T | null) => T | Promise<T>,
+  { compact = false, ...options }: ReplaceOptions & { compact?: boolean } = {},
+): Promise<T> {
+  return order.run(path, async () => {
+    const stored = await readOrRestore(path, accepts)
+    const changed = await change(stored)
+    if (changed !== stored) {
+      const content = compact ? JSON.stringify(changed) : await jsonBytes(changed)
+      await replaceFile(path, content, { mode: 0o600, backup: false, ...options })
+    }
+    return changed
+  })
+}
+
+async function readOrRestore<T>(
   path: string,
   accepts: (value: unknown) => value is T,
   notifySetAside = (kept: string) =>
     console.warn(`[Files] ${path} was damaged, its last copy takes its place; kept as ${kept}`),
 ): Promise<T | null> {
-  const stored = await readIfPresent(path)
-  if (stored !== null) {
-    const value = parsed(stored, accepts)
-    if (value !== null) return value
+  const stored = await readSound(path, accepts)
+  if (stored) return stored
+  if (stored === null) {
     const kept = `${path}.corrupt-${Date.now()}`
     await rename(path, kept)
     notifySetAside(kept)
   }
-  const copy = await readIfPresent(`${path}.bak`)
-  const value = copy === null ? null : parsed(copy, accepts)
-  if (value !== null) await copyFile(`${path}.bak`, path)
-  return value
+  const copy = await readSound(`${path}.bak`, accepts)
+  if (copy) await copyFile(`${path}.bak`, path)
+  return copy ?? null
+}
+
+/** Undefined when there is no such file, null when it is damaged. */
+async function readSound<T>(
+  path: string,
+  accepts: (value: unknown) => value is T,
+): Promise<T | null | undefined> {
+  try {
+    const value = parseJson((await readFile(path)).toString())
+    return accepts(value) ? value : null
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+  }
 }
 
 export async function readJson(path: string): Promise<unknown> {
@@ -138,24 +188,6 @@ export async function readJson(path: string): Promise<unknown> {
 /** Waits for every one, also when one fails, so that nothing goes on behind the caller's back. */
 async function allDone(work: Array<Promise<unknown>>): Promise<void> {
   for (const result of await Promise.allSettled(work)) if (result.status === 'rejected') throw result.reason
-}
-
-function parsed<T>(text: string, accepts: (value: unknown) => value is T): T | null {
-  const value = parseJson(text)
-  return accepts(value) ? value : null
-}
-
-async function readIfPresent(path: string): Promise<string | null> {
-  try {
-    return (await readFile(path)).toString()
-  } catch (error) {
-    ignoreMissing(error)
-    return null
-  }
-}
-
-function ignoreMissing(error: unknown): void {
-  if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
 }
 
 /** Without this a power cut can bring the old name back; not every system allows it. */

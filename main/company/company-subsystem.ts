@@ -76,6 +76,5 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
           client.applyPendingVisibility(meetingId),
         ),
       ),
-    quit: () => pending.idle(),
   }
 }

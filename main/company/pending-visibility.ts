@@ -1,12 +1,10 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isCategoryId } from '../../common/company/ids.ts'
 import { count, list, text } from '../../common/company/readers.ts'
 import { normalizeVisibilityChoice, type VisibilityChoice } from '../../common/company/visibility.ts'
-import { fieldsOf, isRecord, parseJson } from '../../common/values.ts'
-import { replaceFile } from '../basics/atomic-file.ts'
+import { isRecord } from '../../common/values.ts'
+import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
 import { logError } from '../basics/error-log.ts'
-import { KeyedLock } from '../basics/keyed-lock.ts'
 
 export interface PendingVisibilityEntry {
   userId: string
@@ -25,7 +23,6 @@ export interface PendingVisibilityEntry {
 /** The choices that wait for their meeting to reach the backend, for every account of this computer. */
 export class PendingVisibilityFile {
   readonly #path: string
-  readonly #writes = new KeyedLock()
   readonly #onChange: (meetingId: string) => void
   #entries: Promise<Map<string, PendingVisibilityEntry>> | undefined
 
@@ -72,29 +69,23 @@ export class PendingVisibilityFile {
     await this.#changed([meetingId], entries)
   }
 
-  idle(): Promise<void> {
-    return this.#writes.idle()
-  }
-
   #load(): Promise<Map<string, PendingVisibilityEntry>> {
-    this.#entries ??= readFile(this.#path, 'utf8').then(parseEntries, () => new Map())
+    this.#entries ??= readJsonFile(this.#path, isRecord).then(parseEntries, () => new Map())
     return this.#entries
   }
 
-  #changed(meetingIds: string[], entries: Map<string, PendingVisibilityEntry>): Promise<void> {
+  async #changed(meetingIds: string[], entries: Map<string, PendingVisibilityEntry>): Promise<void> {
     for (const id of meetingIds) this.#onChange(id)
-    return this.#writes
-      .run(this.#path, () =>
-        replaceFile(this.#path, JSON.stringify(Object.fromEntries(entries)), { mode: 0o600, backup: false }),
-      )
-      .catch(error => logError('company', 'the pending visibility choices could not be saved', error))
+    const toStore = () => Object.fromEntries(entries)
+    await changeJsonFile(this.#path, isRecord, toStore, { compact: true }).catch(error =>
+      logError('company', 'the pending visibility choices could not be saved', error),
+    )
   }
 }
 
-function parseEntries(json: string): Map<string, PendingVisibilityEntry> {
-  const stored = parseJson(json)
+function parseEntries(stored: Record<string, unknown> | null): Map<string, PendingVisibilityEntry> {
   const entries = new Map<string, PendingVisibilityEntry>()
-  for (const [meetingId, entry] of Object.entries(fieldsOf(stored))) {
+  for (const [meetingId, entry] of Object.entries(stored ?? {})) {
     if (!isRecord(entry)) continue
     const choice = normalizeVisibilityChoice(entry.choice)
     if (!choice) continue

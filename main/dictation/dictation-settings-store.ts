@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { type DictationSettings, normalizeDictationSettings } from '../../common/dictation/settings.ts'
 import { keyLayoutOf } from '../../common/dictation/types.ts'
 import { isRecord } from '../../common/values.ts'
-import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
+import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 
 export const currentKeyLayout = () => keyLayoutOf(process.platform)
@@ -38,7 +38,8 @@ export class DictationSettingsStore {
   change(changes: Partial<DictationSettings>): Promise<void> {
     return this.#lock.run(this.#file, async () => {
       const settings = normalizeDictationSettings({ ...this.#settings, ...changes }, currentKeyLayout())
-      await replaceJsonFile(this.#file, { settings, sttModel: this.#sttModel })
+      const values = { settings, sttModel: this.#sttModel }
+      await changeJsonFile<object>(this.#file, isRecord, () => values, { backup: true })
       this.#settings = settings
     })
   }

@@ -5,9 +5,8 @@ import { upgradeVaultStore } from '../../common/identity/apply-vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
 import { isRecord } from '../../common/values.ts'
 import { checkedAccountId } from '../basics/account-scope.ts'
-import { readJsonFile, replaceFile } from '../basics/atomic-file.ts'
+import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
 import { logError } from '../basics/error-log.ts'
-import { jsonBytes } from '../basics/json-bytes.ts'
 
 /** From the time before accounts. */
 const LEGACY_FILE = 'tavrine-vault.json'
@@ -44,8 +43,8 @@ export async function readVaultFile(path: string, now: string): Promise<VaultSto
   return upgraded
 }
 
-export async function writeVaultFile(path: string, store: VaultStore): Promise<void> {
-  await replaceFile(path, await jsonBytes(store), { mode: 0o600 })
+export function writeVaultFile(path: string, store: VaultStore): Promise<void> {
+  return replaceJsonFile(path, store, { mode: 0o600 })
 }
 
 /** Deletes the last copy and the files that were set aside as damaged. */

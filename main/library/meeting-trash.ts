@@ -5,8 +5,7 @@ import { DAY_MS } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { isRecord, messageOf } from '../../common/values.ts'
 import { checkedAccountId } from '../basics/account-scope.ts'
-import { readJsonFile, replaceFile } from '../basics/atomic-file.ts'
-import { jsonBytes } from '../basics/json-bytes.ts'
+import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
 import { diskAway, exists, isGone, readMetadata } from './meeting-folder.ts'
@@ -271,7 +270,7 @@ class Manifest {
   async replace(before: Pick<TrashEntry, 'id'> | null, after: TrashEntry | null): Promise<void> {
     const entries = this.entries.flatMap(entry => (entry.id === before?.id ? (after ?? []) : entry))
     if (!before && after) entries.push(after)
-    await replaceFile(this.#path, await jsonBytes(entries))
+    await replaceJsonFile(this.#path, entries)
     this.entries = entries
   }
 }

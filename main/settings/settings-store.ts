@@ -5,8 +5,7 @@ import { legacyPrimaryLanguages } from '../../common/languages.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
 import { SECRET_SLOTS, type SecretSlot, type Settings } from '../../common/settings.ts'
 import { isRecord } from '../../common/values.ts'
-import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
-import { KeyedLock } from '../basics/keyed-lock.ts'
+import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
 
 /** Seals the user's service keys where the system has a key ring. */
 interface SecretSealer {
@@ -83,7 +82,6 @@ export class SettingsStore {
   readonly #defaults: Settings
   readonly #sealer: SecretSealer
   readonly #buildKeys: Partial<Record<SecretSlot, string>>
-  readonly #writes = new KeyedLock()
   /** Cached by stored value, so a key that was replaced meanwhile is never returned. */
   readonly #openedKeys = new Map<SecretSlot, { stored: unknown; key: string | null }>()
   #onKeyChange: () => Promise<void> = async () => {}
@@ -200,8 +198,8 @@ export class SettingsStore {
     }
   }
 
-  #save(): Promise<void> {
-    return this.#writes.run(this.#file, () => replaceJsonFile(this.#file, this.#values, { mode: 0o600 }))
+  async #save(): Promise<void> {
+    await changeJsonFile(this.#file, isRecord, () => this.#values, { backup: true })
   }
 }
 

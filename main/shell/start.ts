@@ -9,6 +9,7 @@ import { systemLocale } from '../../platform/languages.ts'
 import { Power } from '../../platform/power.ts'
 import { QuitSteps } from '../../platform/quit-steps.ts'
 import { endInstance } from '../../platform/single-instance.ts'
+import { jsonFilesWritten } from '../basics/atomic-file.ts'
 import { version } from '../basics/build.ts'
 import { logError, openErrorLog } from '../basics/error-log.ts'
 import { inBackground } from '../basics/in-background.ts'
@@ -61,6 +62,7 @@ export async function startApp(
 
   const quitSteps = new QuitSteps()
   for (const { quit } of subsystems.toReversed()) if (quit) quitSteps.add(quit)
+  quitSteps.add(jsonFilesWritten)
   const quit = async () => {
     endInstance()
     await quitSteps.run()

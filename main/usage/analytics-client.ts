@@ -1,9 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { listOf, parseJson } from '../../common/values.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import type { DeviceContext } from '../accounts/device.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
+import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { isAccepted, type Track, type TrackOptions } from './track.ts'
 
@@ -47,10 +46,9 @@ export class AnalyticsClient {
     const file = join(this.#deps.userData, `analytics-once-${scope.userId ?? 'anon'}.json`)
     const marker = `${metric}:${options.once}`
     return this.#markerLock.run(file, async () => {
-      const stored = parseJson(await readFile(file, 'utf8').catch(() => ''))
-      const markers = listOf(stored)
+      const markers = (await readJsonFile(file, Array.isArray)) ?? []
       if (markers.includes(marker) || !(await this.#send(scope, metric, options))) return
-      await writeFile(file, JSON.stringify([...markers, marker]))
+      await changeJsonFile(file, Array.isArray, () => [...markers, marker], { compact: true })
     })
   }
 

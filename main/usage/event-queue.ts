@@ -1,8 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { parseJson } from '../../common/values.ts'
 import { type AccountScope, checkedAccountId } from '../basics/account-scope.ts'
-import { replaceFile } from '../basics/atomic-file.ts'
+import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
 import { type AddUsageEvent, type UsageEvent, validateUsageEvent } from './usage-events.ts'
 
 const BATCH = 100
@@ -10,22 +8,17 @@ const MAX_QUEUE = 500
 const FLUSH_AT = 50
 const FLUSH_EVERY_MS = 60_000
 
-interface EventStore {
-  load: () => Promise<string>
-  save: (text: string) => Promise<void>
-}
-
 /** Usage events that wait on disk until `send` resolves true for them. */
 export class EventQueue {
-  readonly #store: EventStore
+  readonly #file: string
   readonly #send: (events: UsageEvent[]) => Promise<boolean>
   #events: UsageEvent[] = []
   /** The load, then every save, one after the other. */
-  #disk: Promise<void>
+  #disk: Promise<unknown>
   #run: Promise<void> | null = null
 
-  constructor(store: EventStore, send: (events: UsageEvent[]) => Promise<boolean>) {
-    this.#store = store
+  constructor(file: string, send: (events: UsageEvent[]) => Promise<boolean>) {
+    this.#file = file
     this.#send = send
     this.#disk = this.#load()
   }
@@ -47,8 +40,8 @@ export class EventQueue {
   }
 
   async #load(): Promise<void> {
-    const stored = parseJson(await this.#store.load().catch(() => ''))
-    const loaded = Array.isArray(stored) ? stored.flatMap(entry => validateUsageEvent(entry) ?? []) : []
+    const stored = await readJsonFile(this.#file, Array.isArray).catch(() => null)
+    const loaded = (stored ?? []).flatMap(entry => validateUsageEvent(entry) ?? [])
     this.#events = [...loaded, ...this.#events].slice(-MAX_QUEUE)
   }
 
@@ -65,7 +58,8 @@ export class EventQueue {
 
   #set(events: UsageEvent[]): void {
     this.#events = events.slice(-MAX_QUEUE)
-    this.#disk = this.#disk.then(() => this.#store.save(JSON.stringify(this.#events))).catch(() => {})
+    const save = () => changeJsonFile(this.#file, Array.isArray, () => this.#events, { compact: true })
+    this.#disk = this.#disk.then(save).catch(() => {})
   }
 }
 
@@ -86,11 +80,7 @@ export class AccountEventQueue {
     this.#queue = null
     if (!scope.userId) return
     const file = join(this.#dir, `${checkedAccountId(scope.userId)}.json`)
-    const store: EventStore = {
-      load: () => readFile(file, 'utf8'),
-      save: text => replaceFile(file, text, { mode: 0o600, backup: false }),
-    }
-    this.#queue = new EventQueue(store, events => this.#send(scope, events))
+    this.#queue = new EventQueue(file, events => this.#send(scope, events))
     this.#timer = setInterval(() => this.flush(), FLUSH_EVERY_MS).unref()
   }
 

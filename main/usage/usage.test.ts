@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -48,24 +48,20 @@ test('a dictation is reported without its text, and values out of range are drop
 })
 
 test('only events that were sent leave the queue, also when it overflows during a send', async () => {
-  let file = JSON.stringify([{ event: 'unknown' }, ...Array.from({ length: 500 }, (_, i) => dictated(i))])
-  const batches: UsageEvent[][] = []
-  const queue = new EventQueue(
-    {
-      load: async () => file,
-      save: async text => {
-        file = text
-      },
-    },
-    async batch => {
-      batches.push(batch)
-      queue.add(dictated(1000))
-      return batches.length === 1
-    },
+  const file = join(folder(), 'events.json')
+  writeFileSync(
+    file,
+    JSON.stringify([{ event: 'unknown' }, ...Array.from({ length: 500 }, (_, i) => dictated(i))]),
   )
+  const batches: UsageEvent[][] = []
+  const queue = new EventQueue(file, async batch => {
+    batches.push(batch)
+    queue.add(dictated(1000))
+    return batches.length === 1
+  })
   await queue.flush()
   expect(batches.map(batch => batch[0]?.props.words)).toEqual([0, 100])
-  expect(JSON.parse(file)).toHaveLength(402)
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toHaveLength(402)
 })
 
 test('a once marker is written only for an accepted report, and for its own account', async () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { createBackendClient } from '../../main/accounts/hosted-tables.ts'
+import { jsonFilesWritten } from '../../main/basics/atomic-file.ts'
 import { type CompanyClientDeps, createCompanyClient } from '../../main/company/client.ts'
 import { PendingVisibilityFile } from '../../main/company/pending-visibility.ts'
 import { backendWith } from './backend.ts'
@@ -45,10 +46,9 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
     updatePassword: async () => {},
     tokenRefused: () => {},
   }
-  const files: PendingVisibilityFile[] = []
   onTestFinished(async () => {
     vi.useRealTimers()
-    for (const file of files) await file.idle()
+    await jsonFilesWritten()
     rmSync(folder, { recursive: true, force: true })
   })
 
@@ -56,7 +56,6 @@ export function testBackend(answer: Answer = () => undefined, overrides: Partial
   function signIn(userId = 'ann') {
     const account = new AbortController()
     const pending = new PendingVisibilityFile(folder)
-    files.push(pending)
     const deps: CompanyClientDeps = {
       webBase: 'https://web.test/',
       backend: backendWith('https://web.test/', request),

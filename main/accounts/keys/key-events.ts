@@ -1,8 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { KeyMode } from '../../../bridge/e2ee.ts'
-import { replaceFile } from '../../basics/atomic-file.ts'
-import { KeyedLock } from '../../basics/keyed-lock.ts'
+import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
 import type { KeyEscrowApi } from './escrow-api.ts'
 
 const KEY_EVENT_FLUSH_DELAY_MS = 2000
@@ -20,6 +18,8 @@ export type KeyEventFacts =
   | { metric: 'mode_changed'; to: KeyMode; from: KeyMode }
 export type KeyEvent = KeyEventFacts & { client: string; at: string }
 
+const isList = (value: unknown): value is KeyEvent[] => Array.isArray(value)
+
 interface KeyEventQueueOptions {
   folder: string
   api: Pick<KeyEscrowApi, 'sendEvents'> | null
@@ -31,7 +31,6 @@ export class KeyEventQueue {
   readonly #file: string
   readonly #api: KeyEventQueueOptions['api']
   readonly #setTimer: typeof setTimeout
-  readonly #order = new KeyedLock()
   #timer: NodeJS.Timeout | null = null
   #flushing = false
 
@@ -51,19 +50,20 @@ export class KeyEventQueue {
     this.#flushing = true
     try {
       for (let sent = false; ; sent = true) {
-        const batch = (await this.#change(events => events)).slice(0, KEY_EVENT_BATCH)
+        const batch = ((await readJsonFile(this.#file, isList)) ?? []).slice(0, KEY_EVENT_BATCH)
         if (batch.length === 0) return sent ? 'stored' : 'empty'
-        if ((await this.#api.sendEvents(batch).catch(() => 'retry')) === 'retry') {
-          this.#schedule(KEY_EVENT_RETRY_MS)
-          return 'retry'
-        }
+        if ((await this.#api.sendEvents(batch)) === 'retry') break
         // new events may have pushed out some of the sent ones meanwhile, so places don't tell which those are
         const done = new Set(batch.map(event => JSON.stringify(event)))
         await this.#change(events => events.filter(event => !done.has(JSON.stringify(event))))
       }
+    } catch {
+      // a file that can't be written would have the same events sent again and again
     } finally {
       this.#flushing = false
     }
+    this.#schedule(KEY_EVENT_RETRY_MS)
+    return 'retry'
   }
 
   dispose(): void {
@@ -79,24 +79,7 @@ export class KeyEventQueue {
     this.#timer.unref()
   }
 
-  /** Events are worth no failure of anything else: what can't be read or written is given up. */
   #change(change: (events: KeyEvent[]) => KeyEvent[]): Promise<KeyEvent[]> {
-    return this.#order.run(this.#file, async () => {
-      const before = await this.#read()
-      const after = change(before)
-      if (after !== before) {
-        await replaceFile(this.#file, JSON.stringify(after), { mode: 0o600, backup: false }).catch(() => {})
-      }
-      return after
-    })
-  }
-
-  async #read(): Promise<KeyEvent[]> {
-    try {
-      const events: unknown = JSON.parse(await readFile(this.#file, 'utf8'))
-      return Array.isArray(events) ? events : []
-    } catch {
-      return []
-    }
+    return changeJsonFile(this.#file, isList, events => change(events ?? []), { compact: true })
   }
 }

@@ -9,10 +9,9 @@ import {
 } from '../../../common/dictation/learning/term-ranking.ts'
 import { type Lexicon, normalizeLexicon } from '../../../common/dictation/lexicon.ts'
 import type { AppCategory } from '../../../common/dictation/types.ts'
-import { parseJson } from '../../../common/values.ts'
-import { replaceFile } from '../../basics/atomic-file.ts'
+import { isRecord, parseJson } from '../../../common/values.ts'
+import { changeJsonFile } from '../../basics/atomic-file.ts'
 import { inBackground } from '../../basics/in-background.ts'
-import { KeyedLock } from '../../basics/keyed-lock.ts'
 import { readOrNull } from '../file-names.ts'
 import type { OpenMemory } from '../memory-link.ts'
 import {
@@ -25,7 +24,6 @@ import {
 
 const MAX_NAMES = 60
 const NAMES_FRESH_MS = 600_000
-const lock = new KeyedLock()
 
 /** One account's dictionary: in a file of its own, and in the memory database once that is open. */
 export class LexiconStore {
@@ -106,8 +104,7 @@ export class LexiconStore {
     await this.#write('lexicon.json', this.#lexicon)
   }
 
-  #write(name: string, value: object): Promise<void> {
-    const file = join(this.#folder, name)
-    return lock.run(file, () => replaceFile(file, JSON.stringify(value), { mode: 0o600, backup: false }))
+  #write(name: string, value: object): Promise<object> {
+    return changeJsonFile<object>(join(this.#folder, name), isRecord, () => value, { compact: true })
   }
 }

@@ -3,8 +3,7 @@ import type { ChatConversation, ChatSummary } from '../../../common/home-chat.ts
 import type { ChatMessage } from '../../../common/meeting.ts'
 import { isRecord } from '../../../common/values.ts'
 import { type AccountScope, checkedAccountId, throwIfAccountChanged } from '../../basics/account-scope.ts'
-import { readJsonFile, replaceFile } from '../../basics/atomic-file.ts'
-import { jsonBytes } from '../../basics/json-bytes.ts'
+import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import { withNewMessages } from '../../library/side-files.ts'
 
@@ -101,8 +100,7 @@ export class ChatHistoryStore {
     const result = await this.#lock.run(path, async () => {
       const stored = this.#cache?.path === path ? this.#cache.conversations : await readConversations(path)
       const conversations = change(stored)
-      if (conversations !== stored)
-        await replaceFile(path, await jsonBytes({ conversations }), { mode: 0o600 })
+      if (conversations !== stored) await replaceJsonFile(path, { conversations }, { mode: 0o600 })
       this.#cache = { path, conversations }
       return conversations
     })

@@ -1,15 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { ShareImportResult, SharePayload } from '../../../common/share.ts'
-import { messageOf } from '../../../common/values.ts'
+import { isRecord, messageOf } from '../../../common/values.ts'
 import { deriveShareMediaKey } from '../../accounts/sealing/key-derivation.ts'
 import type { SummaryGenerator } from '../../ai/summary-generator.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
-import { replaceJsonFile } from '../../basics/atomic-file.ts'
+import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import type { VaultManager } from '../../identity/vault-manager.ts'
 import { isEncryptedMediaUrl } from '../../library/media-url.ts'
-import { readRecord } from '../../library/meeting-folder.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { BlobClient } from '../../sync/blobs/blob-client.ts'
 import { downloadMedia } from '../../sync/media/transfer.ts'
@@ -32,9 +31,6 @@ export interface ShareImporterDeps {
   onUpdated: (meetingId: string) => void
 }
 
-/** From share id to the meeting that was made from it. */
-type ImportedSharesMap = Record<string, string>
-
 /** Turns a received link into a meeting of the user's own, once. */
 export class ShareImporter {
   readonly #deps: ShareImporterDeps
@@ -49,8 +45,9 @@ export class ShareImporter {
     if (!shareId) throw badLink('notAShareLink')
     const scope = this.#deps.account()
     return this.#lock.run(shareId, async () => {
-      const meetingId = (await this.#readMap(scope))[shareId]
-      if (meetingId && (await this.#deps.recordings.getMeetingData(meetingId))) {
+      const known = await readJsonFile(this.#mapPath(scope), isRecord)
+      const meetingId = known?.[shareId]
+      if (typeof meetingId === 'string' && (await this.#deps.recordings.getMeetingData(meetingId))) {
         return {
           meetingId,
           alreadyImported: true,
@@ -92,7 +89,9 @@ export class ShareImporter {
       { imported_from_share: shareId },
     )
     await queuePush(meetingId)
-    await this.#remember(scope, shareId, meetingId)
+    await changeJsonFile(this.#mapPath(scope), isRecord, map => ({ ...map, [shareId]: meetingId })).catch(
+      error => console.warn('[ShareImport] the import was not recorded:', messageOf(error)),
+    )
     await vault
       .applyEdit(identityOps(meetingId), 'meeting', scope)
       .catch(error => console.warn('[ShareImport] contacts were not updated:', messageOf(error)))
@@ -136,24 +135,8 @@ export class ShareImporter {
     this.#deps.onUpdated(meetingId)
   }
 
+  /** From share id to the meeting that was made from it. */
   #mapPath({ userId }: AccountScope): string {
     return join(this.#deps.userData, `imported-shares-${userId ?? 'anonymous'}.json`)
-  }
-
-  async #readMap(scope: AccountScope): Promise<ImportedSharesMap> {
-    return (await readRecord<ImportedSharesMap>(this.#mapPath(scope))) ?? {}
-  }
-
-  #remember(scope: AccountScope, shareId: string, meetingId: string): Promise<void> {
-    const path = this.#mapPath(scope)
-    const write = async () =>
-      replaceJsonFile(
-        path,
-        { ...(await this.#readMap(scope)), [shareId]: meetingId },
-        { mode: 0o600, backup: false },
-      )
-    return this.#lock
-      .run(path, write)
-      .catch(error => console.warn('[ShareImport] the import was not recorded:', messageOf(error)))
   }
 }

@@ -1,8 +1,7 @@
 import { join } from 'node:path'
 import { isRecord, messageOf } from '../../../common/values.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
-import { readJson, replaceFile } from '../../basics/atomic-file.ts'
-import { KeyedLock } from '../../basics/keyed-lock.ts'
+import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
 import type { ShareApi } from './share-api.ts'
 
 interface PendingRevocation {
@@ -10,12 +9,15 @@ interface PendingRevocation {
   userId: string
 }
 
+const isList = (value: unknown): value is PendingRevocation[] =>
+  Array.isArray(value) &&
+  value.every(each => isRecord(each) && typeof each.shareId === 'string' && typeof each.userId === 'string')
+
 /** The shares of deleted meetings. They wait on disk until the backend has confirmed that they are gone. */
 export class PendingRevocations {
   readonly #path: string
   readonly #api: Pick<ShareApi, 'revokeShare'>
   readonly #account: () => AccountScope
-  readonly #lock = new KeyedLock()
   #drainInFlight: Promise<void> | null = null
   #drainAgainFor: string | null = null
 
@@ -54,7 +56,8 @@ export class PendingRevocations {
   async #drain(userId: string): Promise<void> {
     const scope = this.#account()
     const done = new Set<string>()
-    for (const { shareId } of (await this.#read()).filter(each => each.userId === userId)) {
+    const pending = await readJsonFile(this.#path, isList).catch(() => null)
+    for (const { shareId } of (pending ?? []).filter(each => each.userId === userId)) {
       if (scope.userId !== userId || scope.signal.aborted) break
       try {
         await this.#api.revokeShare(scope, shareId)
@@ -67,18 +70,9 @@ export class PendingRevocations {
       await this.#change(list => list.filter(each => each.userId !== userId || !done.has(each.shareId)))
   }
 
-  async #read(): Promise<PendingRevocation[]> {
-    const stored = await readJson(this.#path).catch(() => null)
-    const isSound = (each: unknown) =>
-      isRecord(each) && typeof each.shareId === 'string' && typeof each.userId === 'string'
-    return Array.isArray(stored) ? stored.filter(isSound) : []
-  }
-
-  #change(change: (list: PendingRevocation[]) => PendingRevocation[]): Promise<void> {
-    const write = async () =>
-      replaceFile(this.#path, JSON.stringify(change(await this.#read())), { mode: 0o600, backup: false })
-    return this.#lock
-      .run(this.#path, write)
-      .catch(error => console.warn('[Share] could not persist pending revocations:', messageOf(error)))
+  async #change(change: (list: PendingRevocation[]) => PendingRevocation[]): Promise<void> {
+    await changeJsonFile(this.#path, isList, list => change(list ?? []), { compact: true }).catch(error =>
+      console.warn('[Share] could not persist pending revocations:', messageOf(error)),
+    )
   }
 }

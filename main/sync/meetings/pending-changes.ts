@@ -1,6 +1,5 @@
 import { isRecord, messageOf } from '../../../common/values.ts'
-import { readJsonFile, replaceFile } from '../../basics/atomic-file.ts'
-import { KeyedLock } from '../../basics/keyed-lock.ts'
+import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
 import type { PartChanges } from './part-versions.ts'
 
 export interface PendingChange {
@@ -16,7 +15,6 @@ export interface PendingChange {
  */
 export class PendingChanges {
   readonly #path: string
-  readonly #writes = new KeyedLock()
   readonly #entries = new Map<string, PendingChange>()
   /** Wait for it before reading. */
   readonly loaded: Promise<void>
@@ -72,14 +70,10 @@ export class PendingChanges {
   }
 
   /** A full disk must not stop the change itself, least of all a deletion. */
-  #save(): Promise<void> {
-    const write = () =>
-      replaceFile(this.#path, JSON.stringify(Object.fromEntries(this.#entries)), {
-        mode: 0o600,
-        flush: false,
-      })
-    return this.#writes
-      .run(this.#path, write)
-      .catch(error => console.warn('[Sync] could not save the pending changes:', messageOf(error)))
+  async #save(): Promise<void> {
+    const options = { compact: true, backup: true, flush: false }
+    await changeJsonFile(this.#path, isRecord, () => Object.fromEntries(this.#entries), options).catch(
+      error => console.warn('[Sync] could not save the pending changes:', messageOf(error)),
+    )
   }
 }
