@@ -68,7 +68,7 @@ export class AccountDeletion {
     const asked = { userId, email }
     this.#isAsking = true
     try {
-      await replaceJsonFile(this.#file, asked, { backup: false }).catch(error =>
+      await replaceJsonFile(this.#file, asked).catch(error =>
         logError('account.delete', 'the deletion could not be noted', error),
       )
       this.#token = this.#session.session?.accessToken

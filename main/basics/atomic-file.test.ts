@@ -11,16 +11,16 @@ beforeEach(async () => {
 })
 
 test('keeps the file before as a copy and the asked mode after every write', async () => {
-  await replaceJsonFile(file, { n: 1 }, { mode: 0o600 })
-  await replaceJsonFile(file, { n: 2 }, { mode: 0o600 })
+  await replaceJsonFile(file, { n: 1 }, { mode: 0o600, backup: true })
+  await replaceJsonFile(file, { n: 2 }, { mode: 0o600, backup: true })
   expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ n: 2 })
   expect(JSON.parse(await readFile(`${file}.bak`, 'utf8'))).toEqual({ n: 1 })
   for (const each of [file, `${file}.bak`]) expect((await stat(each)).mode & 0o777).toBe(0o600)
 })
 
 test('sets a damaged file aside and goes on with its copy', async () => {
-  await replaceJsonFile(file, { n: 1 })
-  await replaceJsonFile(file, { n: 2 })
+  await replaceJsonFile(file, { n: 1 }, { backup: true })
+  await replaceJsonFile(file, { n: 2 }, { backup: true })
   await writeFile(file, '{"n": 2')
   expect(await readJsonFile(file, isRecord)).toEqual({ n: 1 })
   expect(await readJsonFile(file, isRecord)).toEqual({ n: 1 })

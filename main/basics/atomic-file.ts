@@ -8,14 +8,16 @@ import { KeyedLock } from './keyed-lock.ts'
 interface ReplaceOptions {
   /** 0o600 for keys, sign-in data and account state. */
   mode?: number
-  /** Keeps the file as it was before beside it; false for files that are written again and again. */
+  /** Keeps the file as it was before beside it. */
   backup?: boolean
   /** False only for a file that is worth nothing once the computer itself has stopped. */
   flush?: boolean
 }
 
-type Content = string | Uint8Array
-export type Replacement = readonly [path: string, content: Content | (() => Promise<Content>)]
+type Text = string | Uint8Array
+/** An object becomes JSON. */
+type Content = Text | object
+export type Replacement = readonly [path: string, content: Content]
 
 const MAX_WRITE_BYTES = 2 ** 30
 
@@ -33,11 +35,11 @@ export function replaceFile(path: string, content: Content, options?: ReplaceOpt
 
 /**
  * The same for files that belong together: none is replaced before all of them are written, so that a full
- * disk leaves every one as it was. Content that takes a while to make is made while the first files are written.
+ * disk leaves every one as it was.
  */
 export async function replaceFiles(
   files: readonly Replacement[],
-  { mode = 0o644, backup = true, flush = true }: ReplaceOptions = {},
+  { mode = 0o644, backup = false, flush = true }: ReplaceOptions = {},
 ): Promise<void> {
   const written = files.map(([path]) => [path, temporaryName(path)] as const)
   const folders = [...new Set(files.map(([path]) => dirname(path)))]
@@ -47,7 +49,8 @@ export async function replaceFiles(
       files.map(async ([, content], i) => {
         const file = await open(written[i]![1], 'wx', mode)
         try {
-          await writeWhole(file, typeof content === 'function' ? await content() : content)
+          const isText = typeof content === 'string' || content instanceof Uint8Array
+          await writeWhole(file, isText ? content : await jsonBytes(content))
           if (flush) await file.sync()
         } finally {
           await file.close()
@@ -67,7 +70,7 @@ export async function replaceFiles(
  * Writes in as few steps as the system allows. The platform's own call takes half a megabyte at a time and waits
  * for the main loop in between.
  */
-export async function writeWhole(file: FileHandle, content: Content, position = 0): Promise<void> {
+export async function writeWhole(file: FileHandle, content: Text, position = 0): Promise<void> {
   const bytes = typeof content === 'string' ? Buffer.from(content) : content
   for (let done = 0; done < bytes.length; ) {
     const length = Math.min(bytes.length - done, MAX_WRITE_BYTES)
@@ -114,7 +117,7 @@ export function jsonFilesWritten(): Promise<void> {
 }
 
 export function replaceJsonFile(path: string, value: object, options?: ReplaceOptions): Promise<void> {
-  return order.run(path, () => replaceFiles([[path, () => jsonBytes(value)]], options))
+  return order.run(path, () => replaceFile(path, value, options))
 }
 
 /**
@@ -142,10 +145,8 @@ export function changeJsonFile<T extends object>(
   return order.run(path, async () => {
     const stored = await readOrRestore(path, accepts)
     const changed = await change(stored)
-    if (changed !== stored) {
-      const content = compact ? JSON.stringify(changed) : await jsonBytes(changed)
-      await replaceFile(path, content, { mode: 0o600, backup: false, ...options })
-    }
+    const content = compact ? JSON.stringify(changed) : changed
+    if (changed !== stored) await replaceFile(path, content, { mode: 0o600, ...options })
     return changed
   })
 }

@@ -26,7 +26,7 @@ export function auditOperations(
       if (!csv.ok) return csv
       try {
         const path = await chooseCsvPath(`tavrine-audit-${new Date().toISOString().slice(0, 10)}.csv`)
-        if (path) await replaceFile(path, csv.data, { backup: false })
+        if (path) await replaceFile(path, csv.data)
         return succeeded(path)
       } catch (error) {
         logError('company', 'the audit log could not be saved', error)

@@ -46,7 +46,7 @@ export class NotesInbox {
             await memory.saveNote(note.text)
         }
       } finally {
-        if (lines.length > 0) await replaceFile(this.#file, lines.join('\n'), { mode: 0o600, backup: false })
+        if (lines.length > 0) await replaceFile(this.#file, lines.join('\n'), { mode: 0o600 })
         else await rm(this.#file)
       }
     })

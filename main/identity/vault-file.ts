@@ -44,7 +44,7 @@ export async function readVaultFile(path: string, now: string): Promise<VaultSto
 }
 
 export function writeVaultFile(path: string, store: VaultStore): Promise<void> {
-  return replaceJsonFile(path, store, { mode: 0o600 })
+  return replaceJsonFile(path, store, { mode: 0o600, backup: true })
 }
 
 /** Deletes the last copy and the files that were set aside as damaged. */

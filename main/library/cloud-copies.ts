@@ -14,7 +14,6 @@ import { listOf, messageOf } from '../../common/values.ts'
 import { base64UrlDecode, base64UrlEncode } from '../accounts/sealing/encodings.ts'
 import { KEY_BYTES, newContentKey } from '../accounts/sealing/key-derivation.ts'
 import { type Replacement, replaceFiles } from '../basics/atomic-file.ts'
-import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type detailsOf, editedMetadata, metadataFile, transcriptSetAside } from './edit-meeting.ts'
 import { claimedExtension } from './media-url.ts'
@@ -99,7 +98,7 @@ export class CloudCopies {
     const folder = await register.withMeetingLock(id, () =>
       register.fillFolder(id, userId, wanted, async folder => {
         const files = [...transcriptFiles(folder, stated, lines), ...(await sideFiles(folder, row))]
-        await replaceFiles([...files, metadataFile(folder, metadata)], { backup: false })
+        await replaceFiles([...files, metadataFile(folder, metadata)])
         await register.index.addToIndex(
           { ...indexEntry(metadata, folder), created_at: enteredAtForPulledRow(row) },
           userId,
@@ -256,7 +255,7 @@ function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMe
 async function sideFiles(folder: string, row: CloudMeeting): Promise<Replacement[]> {
   const { id, summary, notes, share_id, share_url, updated_at } = row
   const files: Replacement[] = []
-  const addJson = (name: string, value: object) => files.push([join(folder, name), () => jsonBytes(value)])
+  const addJson = (name: string, value: object) => files.push([join(folder, name), value])
   if (summary) files.push([join(folder, 'summary.md'), summary])
   if (listOf(row.chat).length) addJson('chat.json', { meeting_id: id, updated_at, messages: row.chat })
   if (notes) addJson('notes.json', notes)

@@ -11,7 +11,6 @@ import { haveSameWording } from '../../common/transcript/meeting-text.ts'
 import { generatePlainTextTranscript } from '../../common/transcript/transcript-text.ts'
 import { isRecord, jsonEqual } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'
-import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
 import { indexEntry, readRecord, realDurationForMobile, transcriptFiles } from './meeting-folder.ts'
 import type { Edit } from './meeting-register.ts'
@@ -45,7 +44,7 @@ export async function renamedSpeaker(
   const speakers = metadata.speakers ? rename(metadata.speakers) : heard
   return {
     files: [
-      [join(folder, 'transcript.json'), () => jsonBytes({ ...transcript, speakers: heard })],
+      [join(folder, 'transcript.json'), { ...transcript, speakers: heard }],
       [join(folder, 'transcript.txt'), generatePlainTextTranscript(transcript.utterances ?? [], speakers)],
       metadataFile(folder, { ...metadata, speakers }),
     ],
@@ -110,7 +109,7 @@ export function transcriptSetAside(
   transcript: Pick<TranscriptFile, 'meeting_id' | 'speakers' | 'utterances'>,
 ): Replacement {
   const time = new Date().toISOString().replace(/[:.]/g, '-')
-  return [join(folder, `transcript.replaced-${time}.json`), () => jsonBytes(transcript)]
+  return [join(folder, `transcript.replaced-${time}.json`), transcript]
 }
 
 /** What the cloud's copy has of the metadata besides title and speakers: one part, pushed when any of it changes. */
@@ -148,5 +147,5 @@ async function readForEdit<T extends object>(folder: string, name: string): Prom
 }
 
 export function metadataFile(folder: string, metadata: MeetingMetadata): Replacement {
-  return [join(folder, 'metadata.json'), () => jsonBytes(metadata)]
+  return [join(folder, 'metadata.json'), metadata]
 }

@@ -6,7 +6,6 @@ import { hasSummaryPlaceholder } from '../../common/summary/summary-placeholder.
 import { generatePlainTextTranscript, generateSrt } from '../../common/transcript/transcript-text.ts'
 import { isRecord } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'
-import { jsonBytes } from '../basics/json-bytes.ts'
 import { mainText } from '../texts/main-text.ts'
 import { AUDIO_EXTENSIONS, VIDEO_EXTENSIONS } from './media-format.ts'
 
@@ -56,7 +55,7 @@ export function transcriptFiles(
   const utterances = lines.map(storedLine)
   const file = { meeting_id, date, duration_seconds, languages_detected, speakers, utterances }
   return [
-    [join(folder, 'transcript.json'), () => jsonBytes(file satisfies TranscriptFile)],
+    [join(folder, 'transcript.json'), file satisfies TranscriptFile],
     [join(folder, 'transcript.txt'), generatePlainTextTranscript(lines, speakers)],
     [join(folder, 'transcript.srt'), generateSrt(lines, speakers)],
   ]

@@ -5,7 +5,6 @@ import { sameAddress } from '../../common/auth.ts'
 import type { MeetingIndexEntry, MeetingMetadata, MeetingOwner } from '../../common/meeting.ts'
 import { isRecord } from '../../common/values.ts'
 import { keepCopy, type Replacement, readJson, readJsonFile, replaceFiles } from '../basics/atomic-file.ts'
-import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
 
@@ -74,7 +73,7 @@ export class MeetingIndex {
       const entries = await this.#readIndexLocked(userId)
       const entry = entries.find(({ id }) => id === meetingId)
       const isChanged = entry && JSON.stringify({ ...entry, ...patch }) !== JSON.stringify(entry)
-      if (!isChanged) return replaceFiles(files, { backup: false })
+      if (!isChanged) return replaceFiles(files)
       const changed = entries.map(each => (each === entry ? { ...entry, ...patch } : each))
       await this.#write(changed, userId, files)
     })
@@ -84,7 +83,7 @@ export class MeetingIndex {
     const path = this.indexPath(userId)
     await keepCopy(path)
     const rows = frozen(entries)
-    await replaceFiles([...files, [path, () => jsonBytes(rows)]], { backup: false })
+    await replaceFiles([...files, [path, rows]])
     const version = await fileVersion(path)
     this.#cache = version ? { version, entries: rows } : null
   }

@@ -117,7 +117,7 @@ export class MeetingRegister {
       if (files.length && !isLocalOnly) await this.beforeChange(meetingId, userId, 'edit', changed)
       await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'edit' })
       if (patch) await this.index.patchIndexEntry(userId, meetingId, patch, files)
-      else await replaceFiles(files, { backup: false })
+      else await replaceFiles(files)
       await this.#changes.forget(meetingId)
       return true
     })

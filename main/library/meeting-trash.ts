@@ -270,7 +270,7 @@ class Manifest {
   async replace(before: Pick<TrashEntry, 'id'> | null, after: TrashEntry | null): Promise<void> {
     const entries = this.entries.flatMap(entry => (entry.id === before?.id ? (after ?? []) : entry))
     if (!before && after) entries.push(after)
-    await replaceJsonFile(this.#path, entries)
+    await replaceJsonFile(this.#path, entries, { backup: true })
     this.entries = entries
   }
 }

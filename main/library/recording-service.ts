@@ -14,7 +14,6 @@ import type {
 } from '../../common/meeting.ts'
 import type { ShareInfo } from '../../common/share.ts'
 import { replaceFile } from '../basics/atomic-file.ts'
-import { jsonBytes } from '../basics/json-bytes.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
@@ -370,18 +369,19 @@ export class RecordingService {
 
   /** `read` is the chat as the writer knew it: what a sync has added since stays. */
   async saveChat(meetingId: string, messages: ChatMessage[], read?: ChatMessage[]): Promise<void> {
-    const contentOf = (messages: ChatMessage[]) => {
-      const chat: MeetingChatFile = { meeting_id: meetingId, updated_at: new Date().toISOString(), messages }
-      return jsonBytes(chat)
-    }
+    const chatOf = (messages: ChatMessage[]): MeetingChatFile => ({
+      meeting_id: meetingId,
+      updated_at: new Date().toISOString(),
+      messages,
+    })
     await this.#register.edit(
       meetingId,
       async folder => {
         const path = join(folder, 'chat.json')
         const all = read ? withNewMessages(messages, await readChat(path), read) : messages
-        return { files: [[path, () => contentOf(all)]], changed: { parts: ['chat'] } }
+        return { files: [[path, chatOf(all)]], changed: { parts: ['chat'] } }
       },
-      () => this.#keepForSave(meetingId, 'chat', () => contentOf(messages)),
+      () => this.#keepForSave(meetingId, 'chat', chatOf(messages)),
     )
   }
 
@@ -405,11 +405,11 @@ export class RecordingService {
         const path = join(folder, 'notes.json')
         const notes = edit(await readNotes(path))
         const changed = { parts: ['notes'], isAutomatic: true }
-        return { files: notes ? [[path, () => jsonBytes(notes)]] : [], changed }
+        return { files: notes ? [[path, notes]] : [], changed }
       },
       async () => {
         const notes = edit(await readNotes(this.#partialSidePath(meetingId, 'notes')))
-        if (notes) await this.#keepForSave(meetingId, 'notes', () => jsonBytes(notes))
+        if (notes) await this.#keepForSave(meetingId, 'notes', notes)
       },
     )
     if (isSaved) this.#register.emit('notesChanged', meetingId)
@@ -424,7 +424,7 @@ export class RecordingService {
     await this.#register.edit(
       meetingId,
       folder => ({
-        files: [[join(folder, 'share.json'), () => jsonBytes(info)]],
+        files: [[join(folder, 'share.json'), info]],
         changed: { parts: ['share'] },
       }),
       () => Promise.reject(new Error(mainText('errors.meetingNotFound'))),
@@ -447,11 +447,11 @@ export class RecordingService {
   }
 
   /** Until the meeting has its folder. An answer can outlive its meeting, and must not leave a file behind then. */
-  async #keepForSave(meetingId: string, kind: SideFile, content: () => Promise<Uint8Array>): Promise<void> {
+  async #keepForSave(meetingId: string, kind: SideFile, content: object): Promise<void> {
     const path = this.#partialSidePath(meetingId, kind)
     if (!this.#options.active.isUnderWay(meetingId))
       throw new CodedError('not_found', mainText('errors.meetingNotFound'))
-    await replaceFile(path, await content(), { backup: false })
+    await replaceFile(path, content)
   }
 
   async #sidePath(meetingId: string, kind: SideFile): Promise<string> {

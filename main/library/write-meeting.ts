@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import type { MeetingMetadata, StoredLine } from '../../common/meeting.ts'
 import { SUMMARY_PLACEHOLDER } from '../../common/summary/summary-placeholder.ts'
 import { replaceFile, replaceFiles } from '../basics/atomic-file.ts'
-import { jsonBytes } from '../basics/json-bytes.ts'
 import { detectAudioFormat, detectAudioFormatFromFile, detectVideoFormatFromFile } from './media-format.ts'
 import { exists, readMetadata, transcriptFiles } from './meeting-folder.ts'
 
@@ -29,14 +28,11 @@ export async function writeMeeting(
   const sound = audioBytes
     ? [[join(folder, `audio.${detectAudioFormat(audioBytes)}`), audioBytes] as const]
     : []
-  await replaceFiles(
-    [
-      ...sound,
-      ...transcriptFiles(folder, metadata, lines),
-      [join(folder, 'summary.md'), SUMMARY_PLACEHOLDER],
-    ],
-    { backup: false },
-  )
+  await replaceFiles([
+    ...sound,
+    ...transcriptFiles(folder, metadata, lines),
+    [join(folder, 'summary.md'), SUMMARY_PLACEHOLDER],
+  ])
   if (audioFile) await copyAudio(audioFile, folder)
   const placed: string[] = []
   const place = async (source: string, name: string) => {
@@ -51,7 +47,7 @@ export async function writeMeeting(
   // a meeting saved again keeps the one key that opens what was uploaded of it
   const content_key = metadata.content_key ?? (await readMetadata(folder))?.content_key
   const stored = content_key ? { ...metadata, content_key } : metadata
-  await replaceFile(join(folder, 'metadata.json'), await jsonBytes(stored), { backup: false })
+  await replaceFile(join(folder, 'metadata.json'), stored)
   return placed
 }
 

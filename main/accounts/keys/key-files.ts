@@ -17,7 +17,7 @@ export interface PendingUserKeys extends UserKeysRow {
 }
 
 /** No copies beside these files: a removed key has to be gone. */
-const PRIVATE = { mode: 0o600, backup: false }
+const PRIVATE = { mode: 0o600 }
 
 /**
  * What the key service keeps of each account on this computer, in files that only the user can read. The master

@@ -172,7 +172,7 @@ export class RecoveryReminderService {
   }
 
   async #writeState(userId: string, state: RecoveryReminderState): Promise<void> {
-    await replaceJsonFile(this.#file(userId), state, { mode: 0o600, backup: false }).catch(() => {})
+    await replaceJsonFile(this.#file(userId), state, { mode: 0o600 }).catch(() => {})
   }
 
   #file(userId: string): string {

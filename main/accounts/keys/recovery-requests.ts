@@ -31,7 +31,7 @@ export function registerRecoveryHandlers(
         mainText('dialog.saveRecoveryCode'),
         'tavrine-recovery-code.txt',
       )
-      if (path) await replaceFile(path, text, { mode: 0o600, backup: false })
+      if (path) await replaceFile(path, text, { mode: 0o600 })
       return path
     },
     reminderPending: () => reminder.getPending(),

@@ -40,7 +40,7 @@ export async function loadHistoryCipher(
   if (!(await storage.isAvailable())) return null
   if (!existsSync(keyFile)) {
     const sealed = await storage.seal(randomBytes(KEY_BYTES).toString('base64'))
-    await replaceFile(keyFile, sealed, { mode: 0o600, backup: false })
+    await replaceFile(keyFile, sealed, { mode: 0o600 })
   }
   return new HistoryCipher(Buffer.from(await storage.open(await readFile(keyFile, 'utf8')), 'base64'))
 }

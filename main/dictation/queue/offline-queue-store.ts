@@ -22,7 +22,7 @@ export interface OfflineQueueItem extends OfflineQueueEntry {
   clip: Uint8Array
 }
 
-const PRIVATE = { mode: 0o600, backup: false }
+const PRIVATE = { mode: 0o600 }
 const lock = new KeyedLock()
 
 /** One account's clips that wait for transcription. The clips are what counts; the index only describes them. */

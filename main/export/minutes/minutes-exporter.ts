@@ -145,7 +145,7 @@ export class MinutesExporter {
     const filter = { name: FILTER_NAMES[type], extensions: [type] }
     const path = await dialogs.chooseSavePath(mainText('dialog.saveMinutes'), join(documents, name), filter)
     if (!path) return CANCELED
-    await replaceFile(path, bytes, { backup: false }).catch(error => {
+    await replaceFile(path, bytes).catch(error => {
       console.warn(type === 'zip' ? '[Minutes] bulk save failed:' : '[Minutes] save failed:', error.code)
       throw minutesFailure('save_failed')
     })

@@ -22,8 +22,7 @@ export class ExportRecord {
   }
 
   async save(text: string): Promise<void> {
-    if (!(await this.matches(text)))
-      await replaceFile(this.#path, hashOf(text), { backup: false, flush: false })
+    if (!(await this.matches(text))) await replaceFile(this.#path, hashOf(text), { flush: false })
   }
 }
 
@@ -40,6 +39,6 @@ export class NoteName {
   }
 
   async save(name: string): Promise<void> {
-    if ((await this.read()) !== name) await replaceFile(this.#path, name, { backup: false, flush: false })
+    if ((await this.read()) !== name) await replaceFile(this.#path, name, { flush: false })
   }
 }

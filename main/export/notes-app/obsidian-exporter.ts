@@ -246,7 +246,7 @@ function readNote(path: string): Promise<string | null> {
 /** Every start exports everything again, and vaults are often synced by their modification times. */
 async function writeIfChanged(path: string, before: string | null, text: string): Promise<void> {
   if (text === before) return
-  if (before === null) return replaceFile(path, text, { backup: false })
+  if (before === null) return replaceFile(path, text)
   // a link stays a link, and a private note private
-  await replaceFile(await realpath(path), text, { backup: false, mode: (await stat(path)).mode & 0o777 })
+  await replaceFile(await realpath(path), text, { mode: (await stat(path)).mode & 0o777 })
 }

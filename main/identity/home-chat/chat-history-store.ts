@@ -100,7 +100,8 @@ export class ChatHistoryStore {
     const result = await this.#lock.run(path, async () => {
       const stored = this.#cache?.path === path ? this.#cache.conversations : await readConversations(path)
       const conversations = change(stored)
-      if (conversations !== stored) await replaceJsonFile(path, { conversations }, { mode: 0o600 })
+      if (conversations !== stored)
+        await replaceJsonFile(path, { conversations }, { mode: 0o600, backup: true })
       this.#cache = { path, conversations }
       return conversations
     })

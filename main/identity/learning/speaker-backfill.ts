@@ -41,7 +41,6 @@ export class SpeakerBackfill {
     const { added } = await this.#backfillMissingSpeakers(scope)
     await replaceFile(marker, JSON.stringify({ completedAt: this.#context.vault.nowIso(), added }), {
       mode: 0o600,
-      backup: false,
     })
     console.log(`[Vault] speaker backfill complete: ${added.length} added`)
     return { added }

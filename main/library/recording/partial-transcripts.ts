@@ -119,7 +119,7 @@ export class PartialTranscripts {
         return { id, speaker_id, channel, start, end, text, language }
       })
     const file = { type: 'live', meetingId, updatedAt: new Date().toISOString(), interims: lines }
-    await replaceFile(path, JSON.stringify(file), { backup: false, flush: false }).catch(() => {})
+    await replaceFile(path, JSON.stringify(file), { flush: false }).catch(() => {})
     // the meeting may have ended while this was written
     if (this.#interims.get(meetingId) !== interims) await rm(path, { force: true }).catch(() => {})
   }

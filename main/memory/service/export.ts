@@ -53,7 +53,7 @@ export async function exportTo(ctx: MemoryContext, path: string): Promise<Memory
       audit,
       settings: ctx.settings,
     },
-    { mode: 0o600, backup: false },
+    { mode: 0o600 },
   )
   return {
     path,

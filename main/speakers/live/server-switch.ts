@@ -28,10 +28,6 @@ export class ServerSwitch {
     if (typeof enabled !== 'boolean') return
     if (enabled !== this.isOn()) console.log(`[LiveSpeakers] server switch ${enabled ? 'on' : 'off'}`)
     this.#isOn = enabled
-    await replaceJsonFile(
-      this.#file,
-      { enabled, at: new Date().toISOString() },
-      { backup: false, flush: false },
-    )
+    await replaceJsonFile(this.#file, { enabled, at: new Date().toISOString() }, { flush: false })
   }
 }

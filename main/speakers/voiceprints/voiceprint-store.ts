@@ -101,7 +101,7 @@ export class VoiceprintStore {
       const before = this.#cached?.signal === scope.signal ? this.#cached.gallery : await load(path)
       const gallery = edit(before)
       // no backup: a forgotten voice must be gone
-      if (!jsonEqual(before, gallery)) await replaceJsonFile(path, gallery, { mode: 0o600, backup: false })
+      if (!jsonEqual(before, gallery)) await replaceJsonFile(path, gallery, { mode: 0o600 })
       this.#cached = { signal: scope.signal, gallery }
       return gallery
     })

@@ -200,7 +200,7 @@ export class E2eeMigration {
   }
 
   async #save(journal: MigrationJournal): Promise<MigrationJournal> {
-    await replaceJsonFile(this.#path(), journal, { mode: 0o600, backup: false }).catch(error =>
+    await replaceJsonFile(this.#path(), journal, { mode: 0o600 }).catch(error =>
       console.warn('[E2EE-Migration] journal write failed:', messageOf(error)),
     )
     return journal
