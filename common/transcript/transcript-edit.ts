@@ -110,8 +110,7 @@ export function countTranscriptMatches(
   query: string,
   options?: FindOptions,
 ): number {
-  const pattern = buildFindPattern(query, options)
-  return pattern ? lines.reduce((sum, { text }) => sum + countMatches(text, pattern), 0) : 0
+  return replaceInTranscript([...lines], query, '', options).replacements
 }
 
 interface ReplacePreview {

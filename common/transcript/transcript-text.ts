@@ -1,7 +1,7 @@
 import type { MeetingSpeaker, StoredLine } from '../meeting.ts'
 
 /** "01:02:05", the place of a line in the recording. */
-function formatTimestamp(seconds: number): string {
+export function formatTimestamp(seconds: number): string {
   const whole = Math.floor(soundTime(seconds))
   const fields = [whole / 3600, (whole % 3600) / 60, whole % 60]
   return fields.map(field => String(Math.floor(field)).padStart(2, '0')).join(':')

@@ -1,3 +1,5 @@
+import { win32 } from 'node:path'
+
 export const MEDIA_EXTENSIONS = [
   'mp3',
   'm4a',
@@ -32,27 +34,15 @@ export function importMimeType(extension: string): string {
 
 /** Safe for an address and for usage counts: it tells nothing of the file's name. */
 export function importExtensionLabel(path: string, fallback = 'none'): string {
-  return (
-    nameParts(path)
-      .extension.toLowerCase()
-      .replace(/[^a-z0-9]/g, '')
-      .slice(0, 5) || fallback
-  )
+  const extension = win32.extname(path).replace(/[^a-z0-9]/gi, '')
+  return extension.slice(0, 5).toLowerCase() || fallback
 }
 
 export function importTitleFromPath(path: string, fallback = 'Imported meeting'): string {
-  return nameParts(path).base.trim() || fallback
+  return win32.parse(path).name.trim() || fallback
 }
 
 export function importFailureReason(message: string): 'no_audio' | 'signed_out' | 'transcribe' {
   if (/\(422\)|no_audio/i.test(message)) return 'no_audio'
   return message.includes('(401)') ? 'signed_out' : 'transcribe'
-}
-
-function nameParts(path: string): { base: string; extension: string } {
-  const name = path.split(/[\\/]/).at(-1) ?? ''
-  const dot = name.lastIndexOf('.')
-  return dot > 0
-    ? { base: name.slice(0, dot), extension: name.slice(dot + 1) }
-    : { base: name, extension: '' }
 }

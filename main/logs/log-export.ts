@@ -4,31 +4,13 @@ import { DAY_MS } from '../../common/clock.ts'
 
 const KEPT_MS = 7 * DAY_MS
 
-/** Both logs of the last seven days as one text that a user can send to support. */
-async function collectLogs(logFolder: string, errorLogFolder: string, now = Date.now()): Promise<string> {
-  const daily = await joinRecent(
-    logFolder,
-    name => name.startsWith('pellwyn-') && name.endsWith('.log'),
-    '',
-    now,
-  )
-  const errors = await joinRecent(errorLogFolder, name => name.endsWith('.jsonl'), ' (errors)', now)
-  const text = daily + errors
-  return text.trim() ? text : '(no logs in the last 7 days)\n'
-}
-
-async function joinRecent(
-  folder: string,
-  belongs: (name: string) => boolean,
-  note: string,
-  now: number,
-): Promise<string> {
+async function joinRecent(folder: string, wanted: RegExp, note = ''): Promise<string> {
   const names = await readdir(folder).catch(() => [])
   let text = ''
-  for (const name of names.filter(belongs).sort()) {
+  for (const name of names.filter(each => wanted.test(each)).sort()) {
     try {
       const file = join(folder, name)
-      if ((await stat(file)).mtimeMs < now - KEPT_MS) continue
+      if ((await stat(file)).mtimeMs < Date.now() - KEPT_MS) continue
       text += `\n===== ${name}${note} =====\n${await readFile(file, 'utf8')}`
     } catch {
       // one unreadable file must not cost the others
@@ -37,13 +19,17 @@ async function joinRecent(
   return text
 }
 
-/** Returns the saved file, or null when the user cancelled. */
+/**
+ * Saves both logs of the last seven days as one text that a user can send to support. Returns the file, or null when
+ * the user cancelled.
+ */
 export async function exportLogs(
   folders: { logs: string; errorLogs: string },
   choosePath: (proposal: string) => Promise<string | null>,
 ): Promise<string | null> {
-  const text = await collectLogs(folders.logs, folders.errorLogs)
+  const daily = await joinRecent(folders.logs, /^pellwyn-.*\.log$/)
+  const errors = await joinRecent(folders.errorLogs, /\.jsonl$/, ' (errors)')
   const path = await choosePath(`pellwyn-debug-${new Date().toISOString().slice(0, 10)}.log`)
-  if (path) await writeFile(path, text)
+  if (path) await writeFile(path, daily + errors || '(no logs in the last 7 days)\n')
   return path
 }

@@ -1,8 +1,8 @@
-import { SECRET_SLOTS, type SecretSlot } from '../../common/settings.ts'
+import type { SecretSlot } from '../../common/settings.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { type Handle, textOf } from '../basics/requests.ts'
 import { mainText, notifyLanguageChange } from '../texts/main-text.ts'
-import type { SettingsStore } from './settings-store.ts'
+import { isSlot, type SettingsStore } from './settings-store.ts'
 
 export function registerSettingsHandlers(handle: Handle, settings: SettingsStore, dialogs: Dialogs): void {
   handle('settings', {
@@ -21,10 +21,6 @@ export function registerSettingsHandlers(handle: Handle, settings: SettingsStore
       return folder
     },
   })
-}
-
-function isSlot(value: unknown): value is SecretSlot {
-  return (SECRET_SLOTS as readonly unknown[]).includes(value)
 }
 
 function slotOf(value: unknown): SecretSlot {

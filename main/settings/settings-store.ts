@@ -203,6 +203,6 @@ export class SettingsStore {
   }
 }
 
-function isSlot(key: string): key is SecretSlot {
-  return (SECRET_SLOTS as readonly string[]).includes(key)
+export function isSlot(key: unknown): key is SecretSlot {
+  return (SECRET_SLOTS as readonly unknown[]).includes(key)
 }

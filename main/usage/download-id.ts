@@ -21,12 +21,9 @@ export function isDownloadId(value: unknown): value is string {
   return typeof value === 'string' && /^dl_[0-9a-f]{16}$/.test(value)
 }
 
-function downloadIdFromUrl(url: string): string | null {
-  return /[?&](?:tvr_dl|dl)=(dl_[0-9a-f]{16})(?![0-9a-fA-F])/.exec(url)?.[1] ?? null
-}
-
+/** Of the first address in the text that has one. */
 function downloadIdFromText(text: string): string | null {
-  return [...(text.match(/"[^"]*"/g) ?? []), text].map(downloadIdFromUrl).find(Boolean) ?? null
+  return /[?&](?:tvr_dl|dl)=(dl_[0-9a-f]{16})(?![0-9a-fA-F])/.exec(text)?.[1] ?? null
 }
 
 function newestInstaller(entries: Array<{ name: string; mtimeMs: number }>, now: number): string | null {
@@ -74,7 +71,7 @@ async function fromZoneStream(
   const stream = await readFile(`${join(downloads, installer)}:Zone.Identifier`, 'utf8').catch(() => '')
   const { zoneId, hostUrl } = parseZoneIdentifier(stream)
   if (/^\d$/.test(zoneId)) properties.zone = zoneId
-  return downloadIdFromUrl(hostUrl)
+  return downloadIdFromText(hostUrl)
 }
 
 async function fromDiskImage(properties: Record<string, unknown>): Promise<string | null> {

@@ -1,5 +1,6 @@
 import { formatClock, localDay } from '../../../common/clock.ts'
 import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
+import { formatTimestamp } from '../../../common/transcript/transcript-text.ts'
 import { parseJson } from '../../../common/values.ts'
 import type { AttendeeInfo } from './attendees.ts'
 
@@ -65,7 +66,8 @@ export function renderObsidianNote(data: MeetingData, people: AttendeeInfo, labe
     ...data.utterances
       .filter(({ text }) => text?.trim())
       .map(
-        line => `**${labelOf(line.speaker_id, speakers)}** \`[${stamp(line.start)}]\` ${line.text.trim()}`,
+        line =>
+          `**${labelOf(line.speaker_id, speakers)}** \`[${formatTimestamp(line.start)}]\` ${line.text.trim()}`,
       ),
   ]
   return `${header.join('\n')}\n${paragraphs.join('\n\n')}\n`
@@ -104,9 +106,4 @@ function bulletLine(bullet: NotesBullet, speakers: readonly MeetingSpeaker[]): s
 
 function labelOf(id: number, speakers: readonly MeetingSpeaker[]): string {
   return speakers.find(speaker => speaker.id === id)?.label || `Speaker ${id}`
-}
-
-function stamp(seconds: number): string {
-  const whole = Math.max(0, Math.floor(seconds || 0))
-  return [Math.floor(whole / 3600), Math.floor(whole / 60) % 60, whole % 60].map(two).join(':')
 }

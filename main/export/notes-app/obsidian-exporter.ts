@@ -13,7 +13,7 @@ import type { SettingsStore } from '../../settings/settings-store.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { titleInFileName } from '../file-names.ts'
 import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from './attendees.ts'
-import { ExportRecord, NoteName } from './export-record.ts'
+import { ExportRecord, hashOf } from './export-record.ts'
 import { durationText, meetingIdOf, renderObsidianNote, titleOf } from './meeting-note.ts'
 import { addPersonMeetingLink } from './person-note.ts'
 
@@ -155,7 +155,8 @@ async function writeNotes(
   })
   const { base, path } = await writeMeetingNote(vault, userData, data, note)
   const link = linkTo(base, title)
-  const name = new NoteName(userData, meeting_id)
+  // by which the note is found again once its automatic title has changed
+  const name = new ExportRecord(userData, meeting_id)
   // before links took their characters away, names had them
   const earlier = [unlinkableName(data), title_source === 'user' ? null : await name.read()]
   for (const old of new Set(earlier))
@@ -187,6 +188,13 @@ const linkTo = (base: string, title: string) =>
     .replaceAll('[', '(')
     .replaceAll(']', ')')}]]`
 
+/**
+ * What the export last wrote into a note: that tells an outdated one from one that the user edited. When the record is
+ * lost, the note counts as edited.
+ */
+const hashRecord = (userData: string, meetingId: string, noteName: string) =>
+  new ExportRecord(userData, `${meetingId}/${noteName}`)
+
 /** Removes the note under its old name, unless the user edited it, and leads the links of people to the new one. */
 async function replaceOutdatedNote(
   vault: string,
@@ -197,7 +205,7 @@ async function replaceOutdatedNote(
 ): Promise<void> {
   const path = join(vault, 'Meetings', `${old}.md`)
   const text = await readNote(path)
-  if (text === null || !(await new ExportRecord(userData, meetingId, old).matches(text))) return
+  if (text === null || (await hashRecord(userData, meetingId, old).read()) !== hashOf(text)) return
   const title = titleOf(text)
   const links = [linkTo(old, title), `[[${old}|${title}]]`]
   const people = join(vault, 'People')
@@ -226,15 +234,16 @@ async function writeMeetingNote(vault: string, userData: string, data: MeetingDa
   for (let n = 1; ; n++) {
     const base = n === 1 ? wanted : `${wanted} (${n})`
     const path = join(vault, 'Meetings', `${base}.md`)
-    const record = new ExportRecord(userData, metadata.meeting_id, base)
+    const record = hashRecord(userData, metadata.meeting_id, base)
+    const written = await record.read()
     const existing = await readNote(path)
-    if (existing === null || existing === note || (await record.matches(existing))) {
+    if (existing === null || existing === note || written === hashOf(existing)) {
       await writeIfChanged(path, existing, note)
-      await record.save(note)
+      await record.save(hashOf(note))
       return { base, path }
     }
     // edited, and the meeting has nothing new to add
-    if (meetingIdOf(existing) === metadata.meeting_id && (await record.matches(note))) return { base, path }
+    if (meetingIdOf(existing) === metadata.meeting_id && written === hashOf(note)) return { base, path }
   }
 }
 
