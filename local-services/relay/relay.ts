@@ -21,7 +21,7 @@ export function relayWith(own: OwnKeys, env: NodeJS.ProcessEnv): Relay {
     model: own.model
       ? new ModelRelay({ ...own.model, embedModel: DEFAULT_MODELS.modelEmbed })
       : fromEnvironment.model,
-    speech: own.speech ? new SpeechRelay(own.speech.api, own.speech.key) : fromEnvironment.speech,
+    speech: own.speech ? new SpeechRelay(own.speech) : fromEnvironment.speech,
     backupSpeech,
   }
 }
@@ -31,7 +31,7 @@ export function relayFromEnvironment(env: NodeJS.ProcessEnv): Relay {
   const embedModel = env.TAVRINE_EMBED_MODEL || DEFAULT_MODELS.modelEmbed
   return {
     model: model && new ModelRelay({ ...model, model: env.TAVRINE_MODEL, embedModel }),
-    speech: speech && new SpeechRelay(speech.api, speech.key),
-    backupSpeech: backupSpeech && new BackupSpeechRelay(backupSpeech.api, backupSpeech.key),
+    speech: speech && new SpeechRelay(speech),
+    backupSpeech: backupSpeech && new BackupSpeechRelay(backupSpeech),
   }
 }

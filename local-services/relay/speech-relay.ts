@@ -2,18 +2,22 @@ import { jsonPost, providerRequest } from './provider-request.ts'
 
 const TEMPORARY_KEY_SEC = 300
 
-export class SpeechRelay {
-  readonly #api: string
-  readonly #key: string
+interface SpeechServer {
+  api: string
+  key: string
+}
 
-  constructor(api: string, key: string) {
-    this.#api = api
-    this.#key = key
+export class SpeechRelay {
+  readonly #server: SpeechServer
+
+  constructor(server: SpeechServer) {
+    this.#server = server
   }
 
   /** Any route of the provider's HTTP API, such as "/v1/files". */
   request(path: string, init: RequestInit = {}): Promise<Response> {
-    return providerRequest(this.#api + path, { scheme: 'Bearer', key: this.#key }, init)
+    const { api, key } = this.#server
+    return providerRequest(api + path, { scheme: 'Bearer', key }, init)
   }
 
   /** Opens live connections for a few minutes; the real key never reaches the application. */
@@ -25,22 +29,17 @@ export class SpeechRelay {
 }
 
 export class BackupSpeechRelay {
-  readonly #api: string
-  readonly #key: string
+  readonly #server: SpeechServer
 
-  constructor(api: string, key: string) {
-    this.#api = api
-    this.#key = key
+  constructor(server: SpeechServer) {
+    this.#server = server
   }
 
   async grant(): Promise<{ token: string; url: string; scheme: string }> {
+    const { api, key } = this.#server
     const request = jsonPost({ ttl_seconds: TEMPORARY_KEY_SEC })
-    const reply = await providerRequest(
-      `${this.#api}/v1/auth/grant`,
-      { scheme: 'Token', key: this.#key },
-      request,
-    )
+    const reply = await providerRequest(`${api}/v1/auth/grant`, { scheme: 'Token', key }, request)
     const { access_token } = (await reply.json()) as { access_token: string }
-    return { token: access_token, url: `${this.#api.replace(/^http/, 'ws')}/v1/listen`, scheme: 'Bearer' }
+    return { token: access_token, url: `${api.replace(/^http/, 'ws')}/v1/listen`, scheme: 'Bearer' }
   }
 }

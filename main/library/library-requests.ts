@@ -35,7 +35,7 @@ export interface LibraryServices {
   }
   shares: { revokeSoon: (shareId: string, userId: string) => Promise<void> }
   liveRelay: {
-    start: (meeting: { meetingId: string; source: 'desktop'; startedAt: string }) => void
+    start: (meeting: { meetingId: string; startedAt: string }) => void
     pushUtterance: (meetingId: string, line: Utterance) => void
     stop: (meetingId?: string) => void
   }
@@ -179,15 +179,15 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     },
     beginPartialTranscript: async (meetingId, startedAt, inPerson) => {
       await recordings.unfinished.beginPartialTranscript(meetingId, startedAt, inPerson)
-      liveRelay.start({ meetingId, source: 'desktop', startedAt })
+      liveRelay.start({ meetingId, startedAt })
     },
     appendPartialUtterance: (meetingId, line) => {
-      void recordings.unfinished.appendPartialUtterance(meetingId, line)
+      void recordings.unfinished.partials.appendPartialUtterance(meetingId, line)
       liveRelay.pushUtterance(meetingId, line)
     },
     keepPartialSpeakers: (meetingId, speakers) =>
-      void recordings.unfinished.keepPartialSpeakers(meetingId, speakers),
-    writeLiveInterim: (meetingId, line) => recordings.unfinished.writeLiveInterim(meetingId, line),
+      void recordings.unfinished.partials.keepPartialSpeakers(meetingId, speakers),
+    writeLiveInterim: (meetingId, line) => recordings.unfinished.partials.writeLiveInterim(meetingId, line),
     discardPartialTranscript: async meetingId => {
       await recordings.unfinished.discardPartialTranscript(meetingId)
       liveRelay.stop(meetingId)

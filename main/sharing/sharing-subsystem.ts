@@ -42,15 +42,8 @@ export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
     askModel: system => askWhichPerson(deps, system),
     onUpdated: id => deps.sendToMainWindow('sync:updated', { ids: [id] }),
   })
-  const liveRelay = new LiveRelayManager(
-    {
-      backend,
-      getToken: () => auth.liveAccessToken(),
-      random: Math.random,
-      log: message => console.warn(`[LiveRelay] ${message}`),
-    },
-    () => account().userId,
-  )
+  const relayDeps = { backend, getToken: () => auth.liveAccessToken() }
+  const liveRelay = new LiveRelayManager(relayDeps, () => account().userId)
   let isStarted = false
 
   return {

@@ -61,13 +61,13 @@ export class DeepLinks {
   }
 
   async #open(query: URLSearchParams): Promise<void> {
-    const { auth, handoff, showMainWindow, uiLanguage } = this.#services
+    const { auth, handoff, funnel, showMainWindow, uiLanguage } = this.#services
     showMainWindow()
-    this.#services.funnel.adoptHandoffDownloadId(query.get('dl'))
+    funnel.adoptHandoffDownloadId(query.get('dl'))
     if (query.get('login') !== '1') return
     try {
       if (!auth.isConfigured() || auth.getState().signedIn) return
-      this.#services.funnel.signInStarted('browser')
+      funnel.signInStarted('browser')
       const chosen = uiLanguage()
       handoff.startBrowserHandoff({ lang: chosen === 'ja' || chosen === 'en' ? chosen : undefined })
     } catch (error) {
@@ -96,13 +96,13 @@ export class DeepLinks {
   }
 
   async #finishOAuth(link: string): Promise<void> {
-    const { oauth, showMainWindow, sendToMainWindow } = this.#services
+    const { oauth, funnel, showMainWindow, sendToMainWindow } = this.#services
     const { provider } = oauth
     try {
       if (await oauth.completeGoogleOAuth(link)) showMainWindow()
       else logError('Auth', 'ignored auth callback with no sign-in in progress')
     } catch (error) {
-      this.#services.funnel.signInFailed(provider, messageOf(error))
+      funnel.signInFailed(provider, messageOf(error))
       showMainWindow()
       sendToMainWindow('error:critical', {
         source: mainText('toast.signIn'),

@@ -27,7 +27,7 @@ const ways: Record<string, (library: Library) => Promise<unknown>> = {
   },
   recovered: async ({ recordings, active }) => {
     await recordings.unfinished.beginPartialTranscript(NEW, '2030-01-02T03:04:05.000Z')
-    await recordings.unfinished.appendPartialUtterance(NEW, line)
+    await recordings.unfinished.partials.appendPartialUtterance(NEW, line)
     active.clearActiveRecordingId()
     await recordings.unfinished.recoverOrphanedPartials()
   },

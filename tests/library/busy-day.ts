@@ -73,9 +73,9 @@ async function record(): Promise<void> {
   for (let n = 0; n < slices; n++) {
     await temp.writeChunk(slice(n))
     report(n === 0 ? { step: 'recording', id } : { step: 'slice', id, n })
-    recordings.unfinished.writeLiveInterim(id, line(n, 'still speaking'))
+    recordings.unfinished.partials.writeLiveInterim(id, line(n, 'still speaking'))
     lines.push(line(n))
-    await recordings.unfinished.appendPartialUtterance(id, line(n))
+    await recordings.unfinished.partials.appendPartialUtterance(id, line(n))
     report({ step: 'line', id, n })
     await wait(random(4))
   }

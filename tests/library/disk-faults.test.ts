@@ -58,7 +58,7 @@ test.runIf(canLimit)('a full disk costs nothing that was there, nor what is bein
   try {
     limitFiles(5000)
     for (const n of [1, 2, 3]) await temp.writeChunk(Buffer.alloc(2000, n))
-    for (const line of lines(3)) await recordings.unfinished.appendPartialUtterance('m2', line)
+    for (const line of lines(3)) await recordings.unfinished.partials.appendPartialUtterance('m2', line)
     await temp.finalize()
     await expect(save('m2', 200)).rejects.toThrow('EFBIG')
     await expect(recordings.updateTranscript('m1', lines(200), [])).rejects.toThrow('EFBIG')

@@ -51,7 +51,7 @@ test("with a relay the file goes to the provider's file API, which keeps nothing
   const api = `http://127.0.0.1:${await provider.listen()}/speech`
   onTestFinished(() => provider.close())
   const relayed = (key: string) =>
-    fileTranscriber({ speech: new SpeechRelay(api, key) }, () => undefined)(Buffer.from('audio'))
+    fileTranscriber({ speech: new SpeechRelay({ api, key }) }, () => undefined)(Buffer.from('audio'))
   expect(await relayed('right')).toMatchObject([{ text: ' Hello', speaker: '1' }])
   expect(provider.requests.filter(({ method }) => method === 'DELETE')).toHaveLength(2)
   await expect(relayed('wrong')).rejects.toMatchObject({ status: 401 })

@@ -24,7 +24,7 @@ function line(id: string, start: number, text: string, speaker_id = 0): Utteranc
 
 async function record(id: string, lines: Utterance[], audioBytes = 0): Promise<void> {
   await library.recordings.unfinished.beginPartialTranscript(id, START)
-  for (const each of lines) await library.recordings.unfinished.appendPartialUtterance(id, each)
+  for (const each of lines) await library.recordings.unfinished.partials.appendPartialUtterance(id, each)
   if (audioBytes === 0) return
   await library.temp.startTemp(id)
   await library.temp.writeChunk(Buffer.alloc(audioBytes, 1))
@@ -58,8 +58,11 @@ test('a journal gives each line once, in the order of the talk, and survives dam
     { ...line('a', 0, 'One two three four five six seven'), translation: '一' },
   ])
   const voices = [0, 1, 2].map(id => ({ id, label: `Speaker ${id + 1}` }))
-  await library.recordings.unfinished.keepPartialSpeakers('m1', voices)
-  await library.recordings.unfinished.keepPartialSpeakers('m1', voices.with(2, { id: 2, label: 'Bob' }))
+  await library.recordings.unfinished.partials.keepPartialSpeakers('m1', voices)
+  await library.recordings.unfinished.partials.keepPartialSpeakers(
+    'm1',
+    voices.with(2, { id: 2, label: 'Bob' }),
+  )
   const journal = join(library.userData, 'partial-meetings', 'm1.jsonl')
   await appendFile(journal, 'not JSON\n\n"text"\n{"type":"utterance","id":"d","te')
   const recordings = await restart()
@@ -87,7 +90,7 @@ test('a journal gives each line once, in the order of the talk, and survives dam
 test('whoever spoke first in one room is not taken for the user', async () => {
   await library.recordings.unfinished.beginPartialTranscript('m1', START, true)
   for (const each of [line('a', 0, 'Hello'), line('b', 1, 'Hi', 1)])
-    await library.recordings.unfinished.appendPartialUtterance('m1', each)
+    await library.recordings.unfinished.partials.appendPartialUtterance('m1', each)
   const recordings = await restart()
   expect((await recordings.getMeetingData('m1'))?.metadata).toMatchObject({
     in_person: true,
@@ -97,8 +100,8 @@ test('whoever spoke first in one room is not taken for the user', async () => {
 
 test('what was still being said at the crash is kept, unless its line had become final', async () => {
   await record('m1', [line('a', 0, 'First.')])
-  library.recordings.unfinished.writeLiveInterim('m1', line('b', 5, 'and then we', 1))
-  library.recordings.unfinished.writeLiveInterim('m1', line('c', 3, 'Secon'))
+  library.recordings.unfinished.partials.writeLiveInterim('m1', line('b', 5, 'and then we', 1))
+  library.recordings.unfinished.partials.writeLiveInterim('m1', line('c', 3, 'Secon'))
   await vi.waitFor(async () => expect(await leftovers()).toContain('m1.live.json'))
   const journal = join(library.userData, 'partial-meetings', 'm1.jsonl')
   await appendFile(journal, `${JSON.stringify({ type: 'utterance', ...line('c', 3, 'Second.') })}\n`)
@@ -157,17 +160,17 @@ test('the words that may still change are kept for each speaker until they are f
   const { recordings } = library
   await record('m1', [])
   const file = join(library.userData, 'partial-meetings', 'm1.live.json')
-  recordings.unfinished.writeLiveInterim('m1', line('b', 5, 'well', 1))
-  recordings.unfinished.writeLiveInterim('m1', line('a', 4, 'good mor', 0))
+  recordings.unfinished.partials.writeLiveInterim('m1', line('b', 5, 'well', 1))
+  recordings.unfinished.partials.writeLiveInterim('m1', line('a', 4, 'good mor', 0))
   await vi.waitFor(async () => {
     const { interims } = JSON.parse(await readFile(file, 'utf8'))
     expect(interims.map(({ text }: Utterance) => text)).toEqual(['good mor', 'well'])
   })
-  await recordings.unfinished.appendPartialUtterance('m1', line('a', 4, 'Good morning', 0))
+  await recordings.unfinished.partials.appendPartialUtterance('m1', line('a', 4, 'Good morning', 0))
   await vi.waitFor(async () => expect(JSON.parse(await readFile(file, 'utf8')).interims).toHaveLength(1))
-  await recordings.unfinished.appendPartialUtterance('m1', { ...line('b', 5, '', 2), end: 5 })
+  await recordings.unfinished.partials.appendPartialUtterance('m1', { ...line('b', 5, '', 2), end: 5 })
   await vi.waitFor(async () => expect(JSON.parse(await readFile(file, 'utf8')).interims).toEqual([]))
-  recordings.unfinished.writeLiveInterim('m1', line('c', 6, 'so', 0))
+  recordings.unfinished.partials.writeLiveInterim('m1', line('c', 6, 'so', 0))
   await recordings.unfinished.discardPartialTranscript('m1')
   await wait(200)
   expect(await leftovers()).toEqual([])

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
+import type { MeetingMetadata, StoredLine } from '../../../common/meeting.ts'
 import { removeLeftovers } from '../../basics/atomic-file.ts'
 import { checkMeetingId } from '../meeting-id.ts'
 import type { MeetingRegister } from '../meeting-register.ts'
@@ -29,7 +29,7 @@ export class UnfinishedMeetings {
   readonly #recorder: Recorder
   readonly #register: MeetingRegister
   readonly #library: Library
-  readonly #partials: PartialTranscripts
+  readonly partials: PartialTranscripts
   /** A meeting belongs to whoever was signed in when it began, or to the owner its journal names. */
   readonly #owners = new Map<string, string | null>()
   #isRecovering = false
@@ -38,7 +38,7 @@ export class UnfinishedMeetings {
     this.#recorder = recorder
     this.#register = register
     this.#library = library
-    this.#partials = new PartialTranscripts(recorder.userData)
+    this.partials = new PartialTranscripts(recorder.userData)
   }
 
   ownerOf(meetingId: string): string | null {
@@ -46,36 +46,24 @@ export class UnfinishedMeetings {
     return owner === undefined ? this.#register.userId : owner
   }
 
-  /** This and the next ones never disturb the recording. */
+  /** Never disturbs the recording. */
   async beginPartialTranscript(meetingId: string, startedAt: string, inPerson = false): Promise<void> {
     try {
       checkMeetingId(meetingId)
       const { userId } = this.#register
       this.#owners.set(meetingId, userId)
       this.#recorder.active.begin(meetingId)
-      await this.#partials.beginPartialTranscript(meetingId, { startedAt, ownerUserId: userId, inPerson })
+      await this.partials.beginPartialTranscript(meetingId, { startedAt, ownerUserId: userId, inPerson })
       await this.#library.announceNewMeeting(meetingId, [], userId)
     } catch (error) {
       console.warn('[Recovery] Failed to begin partial transcript:', error)
     }
   }
 
-  appendPartialUtterance(meetingId: string, line: Utterance): Promise<void> {
-    return this.#partials.appendPartialUtterance(meetingId, line)
-  }
-
-  keepPartialSpeakers(meetingId: string, speakers: MeetingSpeaker[]): Promise<void> {
-    return this.#partials.keepPartialSpeakers(meetingId, speakers)
-  }
-
-  writeLiveInterim(meetingId: string, line: Utterance): void {
-    this.#partials.writeLiveInterim(meetingId, line)
-  }
-
   /** The meeting is saved, or thrown away. */
   async discardPartialTranscript(meetingId: string): Promise<void> {
     this.#owners.delete(meetingId)
-    await this.#partials.discardPartialTranscript(meetingId).catch(() => {})
+    await this.partials.discardPartialTranscript(meetingId).catch(() => {})
   }
 
   /**
@@ -95,7 +83,7 @@ export class UnfinishedMeetings {
       for (const folder of ownFolders) await removeLeftovers(join(userData, folder))
       isLeft = await this.#register.settleInterruptedChanges()
       const isUnderWay = (meetingId: string) => active.isUnderWay(meetingId)
-      const orphans = new Set([...(await this.#partials.orphans(isUnderWay)), ...(await temp.meetingIds())])
+      const orphans = new Set([...(await this.partials.orphans(isUnderWay)), ...(await temp.meetingIds())])
       for (const meetingId of orphans) {
         if (isUnderWay(meetingId)) {
           console.log(`[Recovery] skipping ${meetingId} — still actively recording`)
@@ -114,8 +102,8 @@ export class UnfinishedMeetings {
 
   async #recover(meetingId: string): Promise<void> {
     const { temp } = this.#recorder
-    const unfinished = await this.#partials.unfinishedLines(meetingId)
-    const journal = await readJournal(this.#partials.partialPath(meetingId), unfinished)
+    const unfinished = await this.partials.unfinishedLines(meetingId)
+    const journal = await readJournal(this.partials.partialPath(meetingId), unfinished)
     const { ownerUserId: begunBy = null } = journal
     const ownerUserId = begunBy ?? this.#register.userId
     // the crash may have come between the save and the end of these files

@@ -1,4 +1,5 @@
 import { clampSpeakerId, RELAY_LIMITS } from './relay-limits.ts'
+import { logRelay } from './relay-requests.ts'
 
 const GOOD_SENDS_TO_RESTORE_LIMIT = 5
 
@@ -18,13 +19,8 @@ export class LineQueue {
   #dropped = 0
   #lines: RelayLine[] = []
   readonly #seen = new Set<string>()
-  readonly #log: (message: string) => void
   #batchLimit: number = RELAY_LIMITS.MAX_BATCH_LINES
   #okStreak = 0
-
-  constructor(log: (message: string) => void) {
-    this.#log = log
-  }
 
   get size(): number {
     return this.#lines.length
@@ -39,7 +35,7 @@ export class LineQueue {
       this.#seen.delete(this.#seen.values().next().value as string)
     if (this.size >= RELAY_LIMITS.MAX_QUEUE) {
       this.#lines.shift()
-      if (this.#dropped++ % 100 === 0) this.#log(`queue full, dropped ${this.#dropped} lines so far`)
+      if (this.#dropped++ % 100 === 0) logRelay(`queue full, dropped ${this.#dropped} lines so far`)
     }
     this.#lines.push({ ...line, text, speakerId: clampSpeakerId(line.speakerId) })
     return true

@@ -10,7 +10,11 @@ interface Sent {
 }
 type Reply = [status: number, body?: object, headers?: Record<string, string>] | 'hang' | undefined
 
-beforeEach(() => void vi.useFakeTimers({ now: 0 }))
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+  vi.spyOn(Math, 'random').mockReturnValue(0)
+  vi.spyOn(console, 'warn').mockReturnValue()
+})
 afterEach(() => void vi.useRealTimers())
 
 function relay(reply: (request: Sent) => Reply = () => undefined) {
@@ -31,8 +35,6 @@ function relay(reply: (request: Sent) => Reply = () => undefined) {
   const deps = {
     backend: backendWith('', send),
     getToken: async () => account.userId,
-    random: () => 0,
-    log: () => {},
   }
   const manager = new LiveRelayManager(deps, () => account.userId)
   manager.start({ meetingId: 'm', startedAt: 'now' })

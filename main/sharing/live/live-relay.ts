@@ -1,7 +1,7 @@
 import { messageOf } from '../../../common/values.ts'
 import { LineQueue, type RelayLine } from './line-queue.ts'
 import { clampSpeakerId, RELAY_LIMITS as LIMITS } from './relay-limits.ts'
-import { postToRelay, type RelayDeps, type RelayReply } from './relay-requests.ts'
+import { logRelay, postToRelay, type RelayDeps, type RelayReply } from './relay-requests.ts'
 
 const MAX_RESTARTS_IN_A_ROW = 2
 const MIN_FLUSH_REQUEST_MS = 200
@@ -11,7 +11,6 @@ type RelayPhase = 'starting' | 'live' | 'off' | 'stopped' | 'idle' | 'done'
 
 export interface RelayStart {
   meetingId: string
-  source?: 'desktop'
   startedAt: string
 }
 
@@ -28,7 +27,7 @@ interface RelaySpeaker {
 export class LiveRelay {
   readonly #deps: RelayDeps
   readonly #options: RelayStart
-  readonly #queue: LineQueue
+  readonly #queue = new LineQueue()
   readonly #startedMs = Date.now()
   #phase: RelayPhase = 'starting'
   #everStarted = false
@@ -50,7 +49,6 @@ export class LiveRelay {
   constructor(deps: RelayDeps, options: RelayStart) {
     this.#deps = deps
     this.#options = options
-    this.#queue = new LineQueue(deps.log)
   }
 
   start(): void {
@@ -106,7 +104,7 @@ export class LiveRelay {
     this.#busy = true
     if (Date.now() - this.#startedMs > LIMITS.MAX_RELAY_AGE_MS) this.#stopRequested = true
     else if (Date.now() >= this.#backoffUntil)
-      await this.#step().catch(error => this.#deps.log(`step failed: ${messageOf(error)}`))
+      await this.#step().catch(error => logRelay(`step failed: ${messageOf(error)}`))
     this.#busy = false
     if (this.#stopRequested) await this.#finish()
     else this.#reschedule()
@@ -134,13 +132,11 @@ export class LiveRelay {
   }
 
   async #doStart(): Promise<void> {
-    const { meetingId, source = 'desktop', startedAt } = this.#options
     // names travel in the clear, so none goes before the backend has said that the account relays
     const named = this.#isLive() ? this.#speakers : null
     const reply = await postToRelay(this.#deps, 'start', {
-      meetingId,
-      source,
-      startedAt,
+      ...this.#options,
+      source: 'desktop',
       speakers: this.#withSelfFlags(named ?? []),
     })
     const { status, body } = reply
@@ -168,7 +164,7 @@ export class LiveRelay {
     }
     // a refused heartbeat has nothing to drop, and would be sent again at once
     if (reply.status === 400 && lines.length) {
-      this.#deps.log('a batch was refused as invalid and dropped')
+      logRelay('a batch was refused as invalid and dropped')
       this.#queue.remove(lines)
       this.#lastSentAt = Date.now()
     } else if (reply.status === 413 && lines.length) {
@@ -221,7 +217,7 @@ export class LiveRelay {
       if (this.#isLive())
         await postToRelay(this.#deps, 'end', { sessionId: this.#sessionId }, LIMITS.FINAL_FLUSH_MS)
     } catch (error) {
-      this.#deps.log(`finish failed: ${messageOf(error)}`)
+      logRelay(`finish failed: ${messageOf(error)}`)
     }
     this.#leave('done')
   }
@@ -238,8 +234,7 @@ export class LiveRelay {
 
   #failure({ retryAfterMs }: RelayReply): void {
     const delay = Math.min(LIMITS.BACKOFF_CAP_MS, LIMITS.BACKOFF_BASE_MS * 2 ** this.#failures++)
-    this.#backoffUntil =
-      Date.now() + Math.max(Math.round(delay * (1 + 0.2 * this.#deps.random())), retryAfterMs)
+    this.#backoffUntil = Date.now() + Math.max(Math.round(delay * (1 + 0.2 * Math.random())), retryAfterMs)
     this.#queue.failed()
   }
 
@@ -249,7 +244,7 @@ export class LiveRelay {
   }
 
   #halt(reason: string): void {
-    this.#deps.log(`stopped for this meeting: ${reason}`)
+    logRelay(`stopped for this meeting: ${reason}`)
     this.#leave('stopped')
   }
 

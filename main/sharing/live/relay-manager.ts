@@ -3,7 +3,7 @@ import type { Utterance } from '../../../common/meeting.ts'
 import { isRecord, messageOf } from '../../../common/values.ts'
 import { LiveRelay, type RelayStart } from './live-relay.ts'
 import { clampSpeakerId, RELAY_LIMITS } from './relay-limits.ts'
-import { type RelayDeps, tokenOrNull } from './relay-requests.ts'
+import { logRelay, type RelayDeps, tokenOrNull } from './relay-requests.ts'
 
 interface Current {
   meetingId: string
@@ -87,7 +87,7 @@ export class LiveRelayManager {
     try {
       if (this.#current && this.#current.meetingId === meetingId) work(this.#current)
     } catch (error) {
-      this.#deps.log(`${operation} failed: ${messageOf(error)}`)
+      logRelay(`${operation} failed: ${messageOf(error)}`)
     }
   }
 }

@@ -7,8 +7,10 @@ export interface RelayDeps {
   backend: Pick<BackendApi, 'request'>
   /** Null when signed out. */
   getToken: () => Promise<string | null>
-  random: () => number
-  log: (message: string) => void
+}
+
+export function logRelay(message: string): void {
+  console.warn(`[LiveRelay] ${message}`)
 }
 
 export interface RelayReply {
