@@ -106,47 +106,44 @@ export async function createServices(
   const { sendToMainWindow } = windows
 
   const vault = new VaultManager({ userData, account: account.current })
+  /** Most subsystems need several of these, and take what they need. */
+  const shared = {
+    userData,
+    webBase: hosts.webBase,
+    settings,
+    dialogs,
+    backend,
+    track,
+    recordings,
+    vault,
+    account: account.current,
+    sendToMainWindow,
+  }
   const selfName = () => vault.selfName()
   const ownerDisplayName = async (): Promise<string | null> =>
     memory.host.get()?.ownerDisplayName() ||
     (await vault.getStore()).profile?.name?.trim() ||
     accounts.auth.accountName()
 
-  const ai = createAiSubsystem({
-    endpoints,
-    hosts,
-    settings,
-    backend,
-    recordings,
-    track,
-    selfName,
-  })
+  const ai = createAiSubsystem({ ...shared, endpoints, hosts, selfName })
   const meetingChat = new MeetingChatClient({ gateway: ai.gateway, settings, onUsage: ai.onUsage })
 
-  const batchBackend = { backend, account: account.current }
   const transcriber = new BatchTranscriber({
-    ...batchBackend,
+    ...shared,
     endpoints,
-    settings,
     languageHints: () => sttLanguageHints(settings, preferredLanguages),
   })
 
   const speech = createSpeechSubsystem({
-    speakerLabeler: labelerOf(createLiveSpeakerEngine({ userData, resources, settings, backend })),
+    ...shared,
+    speakerLabeler: labelerOf(createLiveSpeakerEngine({ ...shared, resources })),
     endpoints,
-    settings,
-    backend,
     llm: ai.llm,
-    sendToMainWindow,
   })
 
   const uiLanguage = () => (settings.get('uiLanguage') === 'ja' ? 'ja' : 'en')
   const memory: MemorySubsystem = createMemorySubsystem({
-    userData,
-    vault,
-    recordings,
-    dialogs,
-    track,
+    ...shared,
     llm: ai.llm,
     addUsageEvent: usage.addUsageEvent,
     subscribeLlmUsage: ai.subscribeLlmUsage,
@@ -154,8 +151,7 @@ export async function createServices(
     isRecording: () => active.activeRecordingId() !== null,
     uiLanguage,
     createSync: recordSyncFactory({
-      userData,
-      vault,
+      ...shared,
       chats: () => identity.chats,
       keys: accounts.keys,
       getClient: () => accounts.auth.getClient(),
@@ -165,10 +161,9 @@ export async function createServices(
 
   const blobs = new BlobClient(hosts)
   const sync = createSyncSubsystem({
+    ...shared,
     ...library,
-    userData,
     blobs,
-    backend,
     keys: accounts.keys,
     getClient: () => accounts.auth.getClient(),
     transcribeBytes: audio => transcriber.transcribeBytes(audio),
@@ -181,45 +176,31 @@ export async function createServices(
   const { pullAll } = sync
 
   const sharing = createSharingSubsystem({
-    ...accounts,
-    userData,
-    webBase: hosts.webBase,
+    ...shared,
+    auth: accounts.auth,
     blobs,
-    recordings,
-    vault,
     ai,
-    settings,
-    account: account.current,
     ownerDisplayName,
     queuePush: meetingId => sync.meetings.queuePush(meetingId),
     onPulled: listener => sync.meetings.onPulled(listener),
-    sendToMainWindow,
   })
 
   const identity = createIdentitySubsystem({
-    userData,
-    vault,
-    recordings,
+    ...shared,
     gateway: ai.gateway,
-    settings,
     keys: accounts.keys,
     onCaughtUp: sync.onAllCaughtUp,
     transcribe: async (samples, language) =>
       (await transcriber.transcribe(samples, { language, inPerson: true }))?.utterances ?? [],
-    sendToMainWindow,
   })
 
   const dictation = await createDictationSubsystem({
-    userData,
+    ...shared,
     desktop,
     secureStorage,
-    vault,
-    account: account.current,
     memory: memory.host,
     resources,
-    webBase: hosts.webBase,
     sttLiveWs: () => speechSocket,
-    backend,
     isMeetingRecording: () => active.activeRecordingId() !== null,
     showMainWindow: () => windows.showLoadedMainWindow(),
     hideMainWindow: () => windows.hideMainWindow(),
@@ -227,7 +208,6 @@ export async function createServices(
     onFinished: (record, about) =>
       usage.addUsageEvent(dictationUsageEvent(record, { ...about, at: new Date() })),
     onNoteCreated: () => usage.addUsageEvent(noteCreatedEvent('dictation', new Date())),
-    sendToMainWindow,
   })
 
   /** Where the backend's speech keys are good: with a key from Settings it gets them from the real provider. */
@@ -243,15 +223,10 @@ export async function createServices(
   inBackground('settings', 'the service keys could not be read', useOwnKeys)
 
   const fileImport = createImportSubsystem({
+    ...shared,
     blobs,
-    recordings,
-    dialogs,
-    track,
-    account: account.current,
     summaries: ai.summaries,
-    backend,
     extractFromMeeting: (meetingId, scope) => identity.extraction.extractFromMeeting(meetingId, scope),
-    sendToMainWindow,
   })
 
   /** In the order in which they follow the account and start; they quit in the reverse order. */
@@ -260,76 +235,47 @@ export async function createServices(
     { registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs) },
     createLogsSubsystem({ folders, dialogs }),
     createLibrarySubsystem({
+      ...shared,
       ...library,
-      dialogs,
       mediaFolders,
-      sendToMainWindow,
       recoveryReminder: accounts.reminder,
       cloud: sync,
       shares: sharing.revocations,
       liveRelay: sharing.liveRelay,
     }),
-    createCaptureSubsystem({ resources, userData, windows, sendToMainWindow }),
+    createCaptureSubsystem({ ...shared, resources, windows }),
     createScreenSubsystem({ ...library, desktop, mainWindow: () => windows.mainWindow }),
     speech,
-    createSpeakersSubsystem({
-      ...batchBackend,
-      userData,
-      resources,
-      transcriber,
-      vault,
-      sendToMainWindow,
-    }),
+    createSpeakersSubsystem({ ...shared, resources, transcriber }),
     ai,
     createMeetingChatSubsystem({
+      ...shared,
       ...library,
       client: meetingChat,
       memoryHost: memory.host,
       people: createPeopleContext({ vault, library: recordings }),
-      track,
-      sendToMainWindow,
     }),
-    createMeetingNotesSubsystem({
-      gateway: ai.gateway,
-      settings,
-      recordings,
-      account: account.current,
-      selfName,
-      sendToMainWindow,
-    }),
+    createMeetingNotesSubsystem({ ...shared, gateway: ai.gateway, selfName }),
     sync,
     createCompanySubsystem({
+      ...shared,
       folders,
-      webBase: hosts.webBase,
       account,
       auth: accounts.auth,
-      backend,
-      settings,
-      recordings,
       meetingChat,
       onMeetingPushed: listener => sync.meetings.onMeetingPushed(listener),
-      dialogs,
       openOutside,
-      sendToMainWindow,
     }),
     sharing,
     fileImport,
     createMinutesSubsystem({
-      backend,
+      ...shared,
       documents: folders.documents,
-      recordings,
-      dialogs,
       ownerDisplayName,
-      account: account.current,
       reveal: showInFolder,
-      sendToMainWindow,
     }),
     createNotesAppSubsystem({
-      userData,
-      settings,
-      recordings,
-      dialogs,
-      account: account.current,
+      ...shared,
       contacts: () => vault.getStore(),
       onCaughtUp: sync.onCaughtUp,
     }),
@@ -338,14 +284,8 @@ export async function createServices(
     createResearchSubsystem({ host: memory.host }),
 
     dictation,
-    createAccountsSubsystem({ ...accounts, dialogs, funnel: usage.funnel, pullAll, sendToMainWindow }),
-    createUpdatesSubsystem({
-      webBase: hosts.webBase,
-      active,
-      args,
-      quitApp: () => desktop.requestQuit(),
-      sendToMainWindow,
-    }),
+    createAccountsSubsystem({ ...shared, ...accounts, funnel: usage.funnel, pullAll }),
+    createUpdatesSubsystem({ ...shared, active, args, quitApp: () => desktop.requestQuit() }),
   ]
 
   return {
