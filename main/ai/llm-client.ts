@@ -2,7 +2,7 @@ import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import { CodedError } from '../basics/requests.ts'
 import { askModel, incomplete } from './llm-answer.ts'
 import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from './llm-gateway.ts'
-import { LLM_TASK_TIERS, type LlmTier, modelForTier, purposeForTier } from './llm-tasks.ts'
+import { LLM_TASK_TIERS, type LlmTier, modelForTier } from './llm-tasks.ts'
 import { type LlmUsage, normalizeUsage, type UsageReport, usageOf } from './llm-usage.ts'
 
 interface SystemPart {
@@ -133,7 +133,7 @@ export class LlmClient {
     const headers = endpoint.byo
       ? {}
       : {
-          ...relayHeaders(endpoint, purposeForTier(tier), tier),
+          ...relayHeaders(endpoint, tier),
           'X-Tavrine-Task': task,
           'X-Tavrine-No-Store': '1',
         }

@@ -3,7 +3,7 @@ import type { BackendApi } from '../accounts/backend-api.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
-import type { LlmPurpose, LlmTier } from './llm-tasks.ts'
+import { type LlmTier, purposeForTier } from './llm-tasks.ts'
 
 /** Where a chat request goes, and its credentials. */
 export interface LlmEndpoint {
@@ -128,13 +128,8 @@ export function withoutSecret(text: string, token: string): string {
 }
 
 /** What only the relay is told; the gateway of an own key gets none of it. */
-export function relayHeaders(
-  { byo }: LlmEndpoint,
-  purpose: LlmPurpose,
-  tier?: LlmTier,
-): Record<string, string> {
-  if (byo) return {}
-  return { 'X-Tavrine-Purpose': purpose, ...(tier ? { 'X-Tavrine-Tier': tier } : {}) }
+export function relayHeaders({ byo }: LlmEndpoint, tier: LlmTier): Record<string, string> {
+  return byo ? {} : { 'X-Tavrine-Purpose': purposeForTier(tier), 'X-Tavrine-Tier': tier }
 }
 
 /** Renewing a sign-in can't be stopped, but nobody who gave up has to wait for it. */

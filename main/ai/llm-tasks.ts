@@ -26,9 +26,7 @@ export const LLM_TASK_TIERS = {
   research_synthesis: 'research',
 } satisfies Record<LlmTask, LlmTier>
 
-export type LlmPurpose = 'interactive' | 'background'
-
-export function purposeForTier(tier: LlmTier): LlmPurpose {
+export function purposeForTier(tier: LlmTier): 'interactive' | 'background' {
   return tier === 'live' || tier === 'research' ? 'interactive' : 'background'
 }
 

@@ -29,7 +29,7 @@ export async function askAboutMeeting(
   { background, mayBeEmpty, title = MEETING_REQUEST_TITLE }: AskOptions = {},
 ): Promise<string> {
   const endpoint = await gateway.resolveLlmEndpoint()
-  const headers = background ? relayHeaders(endpoint, 'background', 'background') : {}
+  const headers = background ? relayHeaders(endpoint, 'background') : {}
   const messages = [
     { role: 'system', content: system },
     { role: 'user', content: user },

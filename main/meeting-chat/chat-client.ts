@@ -78,7 +78,7 @@ export class MeetingChatClient {
       const post = {
         ...endpoint,
         title: MEETING_REQUEST_TITLE,
-        headers: relayHeaders(endpoint, purpose, tier),
+        headers: relayHeaders(endpoint, tier),
         signal,
         body: {
           model: chatModelName(settings, gateway),

@@ -1,6 +1,6 @@
 import { askModel } from '../../ai/llm-answer.ts'
 import { type LlmGateway, LlmReplyError, relayHeaders } from '../../ai/llm-gateway.ts'
-import { type LlmTier, purposeForTier } from '../../ai/llm-tasks.ts'
+import type { LlmTier } from '../../ai/llm-tasks.ts'
 import { CodedError } from '../../basics/requests.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 
@@ -30,7 +30,7 @@ export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsSto
       url: endpoint.url,
       token: endpoint.token,
       title: 'Tavrine Vault',
-      headers: relayHeaders(endpoint, purposeForTier(tier), tier),
+      headers: relayHeaders(endpoint, tier),
       body: {
         ...body,
         stream: Boolean(onDelta),
