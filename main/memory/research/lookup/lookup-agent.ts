@@ -4,9 +4,9 @@ import type { LookupCost, LookupRequest, LookupUpdate } from '../../../../common
 import { messageOf } from '../../../../common/values.ts'
 import { neutralizeQuoted } from '../../../ai/data-block.ts'
 import { inBackground } from '../../../basics/in-background.ts'
+import { CodedError } from '../../../basics/requests.ts'
 import type { MemoryContext } from '../../context/context.ts'
 import { NO_COST, withCall } from '../tasks/model-cost.ts'
-import { RateLimitError } from '../tasks/rate-limit.ts'
 import { type LookupAnswer, parseLookupAction } from './actions.ts'
 import { LookupTools } from './lookup-tools.ts'
 import { parseLookupSources, rewriteLookupCitations, separateCitations } from './meeting-refs.ts'
@@ -43,7 +43,8 @@ export class LookupAgent {
     const now = this.#ctx.now().getTime()
     this.#starts = this.#starts.filter(at => now - at < DAY_MS)
     const inHour = this.#starts.filter(at => now - at < HOUR_MS).length
-    if (inHour >= LOOKUP_MAX_PER_HOUR || this.#starts.length >= LOOKUP_MAX_PER_DAY) throw new RateLimitError()
+    if (inHour >= LOOKUP_MAX_PER_HOUR || this.#starts.length >= LOOKUP_MAX_PER_DAY)
+      throw new CodedError('rate-limited', 'rate-limited')
     this.#starts.push(now)
 
     sequence = (sequence + 1) % 1_000_000_000

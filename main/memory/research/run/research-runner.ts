@@ -5,6 +5,7 @@ import type {
   ResearchTask,
 } from '../../../../common/memory/research.ts'
 import { inBackground } from '../../../basics/in-background.ts'
+import { CodedError } from '../../../basics/requests.ts'
 import type { MemoryContext } from '../../context/context.ts'
 import { newId } from '../../db/ids.ts'
 import { type MemoryDb, placeholders } from '../../db/memory-db.ts'
@@ -12,7 +13,6 @@ import { deviceId } from '../../db/meta.ts'
 import { utcDayOf } from '../../db/times.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
 import { insertRow } from '../../rows/write-row.ts'
-import { RateLimitError } from '../tasks/rate-limit.ts'
 import {
   getTaskRow,
   listResearch,
@@ -164,7 +164,7 @@ export class ResearchRunner {
       this.#db.scalar('SELECT COUNT(*) FROM research_tasks WHERE created_at >= ?', mark) ?? 0
     const inHour = since(new Date(Date.parse(now) - HOUR_MS).toISOString())
     if (inHour >= RESEARCH_MAX_PER_HOUR || since(`${utcDayOf(now)}T00:00:00.000Z`) >= RESEARCH_MAX_PER_DAY)
-      throw new RateLimitError()
+      throw new CodedError('rate-limited', 'rate-limited')
   }
 
   #enqueue(id: string): void {
