@@ -1,4 +1,5 @@
 /** An open memory with a real database, and the library, identity store and clock in the test's hands. */
+import { mock } from 'node:test'
 import { applyVaultOps } from '../../common/identity/apply-vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
 import type { MeetingData, MeetingIndexEntry } from '../../common/meeting.ts'
@@ -22,14 +23,30 @@ export interface TestMeeting {
 export interface TestMemoryOptions extends Partial<Omit<MemoryServiceDeps, 'llm'>> {
   store?: VaultStore
   llm?: Partial<MemoryServiceDeps['llm']>
+  /** The test's clock stands still until it is moved; otherwise time passes as it does. */
+  ownClock?: boolean
 }
 
 export const TEST_NOW = '2026-03-10T12:00:00.000Z'
 
 /** The job queue isn't started: `runJobs` works it off. Without an `llm` there are no embeddings and empty replies. */
-export async function openTestMemory({ store: initial, llm, ...overrides }: TestMemoryOptions = {}) {
-  const clock = { ms: Date.parse(TEST_NOW) }
-  const now = () => new Date(clock.ms)
+export async function openTestMemory({
+  store: initial,
+  llm,
+  ownClock = true,
+  ...overrides
+}: TestMemoryOptions = {}) {
+  mock.timers.reset()
+  if (ownClock) mock.timers.enable({ apis: ['Date'], now: Date.parse(TEST_NOW) })
+  const clock = {
+    get ms() {
+      return Date.now()
+    },
+    set ms(time) {
+      mock.timers.setTime(time)
+    },
+  }
+  const now = () => new Date()
   const library = new Map<string, MeetingData>()
   const pushed: Array<[channel: string, payload: unknown]> = []
   let store = initial ?? emptyVaultStore()

@@ -174,7 +174,7 @@ test('a note that was pinned on one device keeps the text from the other', async
   await inTurn(a, b)
   b.writeNote('n1', 'new')
   await nextMillisecond()
-  const { ctx } = await openTestMemory({ db: a.db, now: () => new Date() })
+  const { ctx } = await openTestMemory({ db: a.db, ownClock: false })
   const { updatedAt } = noteSave(ctx, { id: 'n1', markdown: 'old', pinned: true })
   await inTurn(b, a, b)
   for (const { db } of [a, b])
@@ -187,7 +187,7 @@ test('a note that was pinned on one device keeps the text from the other', async
 
 test('whoever types on after their text has won gets no copy of it', async () => {
   const { a, b } = await twoDevices()
-  const { ctx } = await openTestMemory({ db: a.db, now: () => new Date() })
+  const { ctx } = await openTestMemory({ db: a.db, ownClock: false })
   b.writeNote('n1', 'from b')
   await nextMillisecond()
   const { updatedAt } = noteSave(ctx, { id: 'n1', markdown: 'from a' })

@@ -8,6 +8,9 @@ export function addDays(iso: string, days: number): string {
 /** The user's day, for everything that people or models read. */
 export const dayOf = localDay
 
+export const nowIso = () => new Date().toISOString()
+export const today = () => localDay(new Date())
+
 /** For limits and caps, which are counted alike on all devices. */
 export function utcDayOf(iso: string): string {
   return iso.slice(0, 10)

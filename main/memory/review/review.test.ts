@@ -303,9 +303,7 @@ test('what is announced for a day holds from that day on', async () => {
   const memory = await scripted()
   const { ctx, db, clock, hold, items, pending, decide, runJobs } = memory
   await ctx.identity.applyOps(['Acme', 'Vogt'].map(name => ({ op: 'upsertEntity', kind: 'org', name })))
-  // announcements are measured by the computer's own clock
   const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10)
-  clock.ms = Date.now()
   const works = (to: string, more = {}) =>
     ['relations', { from: 'Anna Berg', to, type: 'works_at', ...more }] as const
   const price = (value: string, more = {}) => fact('self', 'price:case', value, { kind: 'price', ...more })

@@ -2,6 +2,7 @@ import type { MemoryOrigin, RelationStatus, RelationType } from '../../../common
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
+import { today } from '../db/times.ts'
 import { deleteEvidenceOf, RELATION_NOT_EXCLUDED } from './evidence.ts'
 import { insertRow, updateRow } from './write-row.ts'
 
@@ -56,8 +57,8 @@ export function getRelationRow(db: MemoryDb, id: string): RelationRow | undefine
 
 /** For a WHERE clause: neither over nor only announced. */
 export const holdsNow = (table = 'relations') =>
-  `${table}.status = 'active' AND COALESCE(${table}.valid_from, '') <= date('now', 'localtime')
-   AND COALESCE(${table}.valid_to, '9999') > date('now', 'localtime')`
+  `${table}.status = 'active' AND COALESCE(${table}.valid_from, '') <= '${today()}'
+   AND COALESCE(${table}.valid_to, '9999') > '${today()}'`
 
 /** Where a person works now; what the user confirmed wins over what was heard later. */
 export function currentEmployment(

@@ -2,9 +2,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestMemory } from '../../../tests/support/memory.ts'
 
 test('a burst of progress gives one status event, two seconds after the last, and none after closing', async () => {
+  const { ctx, pushed } = await openTestMemory()
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const { ctx, pushed } = await openTestMemory()
   ctx.emitStatus(true)
   for (let i = 0; i < 5; i++) ctx.emitStatus()
   vi.advanceTimersByTime(1_999)
