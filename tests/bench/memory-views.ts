@@ -72,7 +72,6 @@ async function fill(): Promise<MemoryContext> {
           targetType: 'item',
           targetId: id,
           summary: statement,
-          now,
         })
       }
       const changes = attendees.map(subjectId => ({
@@ -85,7 +84,6 @@ async function fill(): Promise<MemoryContext> {
         sourceRef: meeting_id,
         title: '',
         changes: changes as ProposalChange[],
-        now,
       })
     }
   })

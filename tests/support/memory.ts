@@ -170,7 +170,6 @@ export function learnedItem(
       predicate: 'fact',
       observedAt: now,
       sourceMeetingId: meetingIds[0],
-      now,
       ...item,
     },
     ctx.names().name(item.subjectId),
@@ -182,7 +181,6 @@ export function learnedItem(
       row.id,
       { meetingId, utteranceId: 'u1', quote: item.statement, verified: true },
       row.dedupe_key,
-      now,
     )
   return row
 }
@@ -192,8 +190,7 @@ export function learnedRelation(
   relation: Pick<NewRelation, 'fromId' | 'toId' | 'type'> & Partial<NewRelation>,
   ...meetingIds: string[]
 ): RelationRow {
-  const now = ctx.nowIso()
-  const row = insertRelation(ctx.db, { ...LEARNED, now, ...relation })
+  const row = insertRelation(ctx.db, { ...LEARNED, ...relation })
   for (const meetingId of meetingIds)
     addEvidence(
       ctx.db,
@@ -201,7 +198,6 @@ export function learnedRelation(
       row.id,
       { meetingId, utteranceId: 'u1', quote: relation.type, verified: true },
       row.id,
-      now,
     )
   return row
 }

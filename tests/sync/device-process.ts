@@ -82,7 +82,7 @@ function editItem(id: string | undefined, field: 'statement' | 'valid_to' | 'due
   const item = anItem(id)
   if (!item) return
   const made = { ...patch, origin: 'user_stated', sticky: true } as const
-  const edited = updateItemRow(db, item.id, made, new Date().toISOString())
+  const edited = updateItemRow(db, item.id, made)
   return { thing: `${field} ${item.id}`, made: String(edited?.[field]), on: String(item[field]) }
 }
 
@@ -181,8 +181,7 @@ export const commands = {
   },
   pinNote(word: string, of?: string): Act | undefined {
     const note = getNoteRow(db, of ?? aNote() ?? '')
-    const now = new Date().toISOString()
-    if (note) updateNoteRow(db, note.id, { pinned: !note.pinned, baseUpdatedAt: note.updated_at }, now)
+    if (note) updateNoteRow(db, note.id, { pinned: !note.pinned, baseUpdatedAt: note.updated_at })
     return note && { thing: `pin ${note.id}`, made: word }
   },
   /** A promise as a meeting brings it. */
@@ -200,18 +199,18 @@ export const commands = {
       predicate: 'commitment',
       status: 'active',
     } as const
-    const row = { ...learned, ...promise, id, subjectId: '', statement: word, observedAt: now, now }
+    const row = { ...learned, ...promise, id, subjectId: '', statement: word, observedAt: now }
     automatically(() => insertItem(db, row, ''))
     return { thing: `statement ${id}`, made: word }
   },
   /** Another meeting repeats a promise, with a date. */
   hearItem(word: string, of?: string): Act | undefined {
     const item = anItem(of)
-    const [now, ctx] = [new Date().toISOString(), { db, lang: 'en' }]
+    const ctx = { db, lang: 'en' } as ApplyContext
     if (item)
       automatically(() => {
-        repeatCommitment(startRun({ ...ctx, now } as ApplyContext), item, [], `heard ${word}`)
-        updateItemRow(db, item.id, { confidence: Math.min(1, item.confidence + 0.1) }, now)
+        repeatCommitment(startRun(ctx), item, [], `heard ${word}`)
+        updateItemRow(db, item.id, { confidence: Math.min(1, item.confidence + 0.1) })
       })
     return undefined
   },

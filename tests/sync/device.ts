@@ -64,7 +64,7 @@ export function openDevice(
   const db = openMemoryDb(join(userData, `memory-${userId}.sqlite`))
   // what the memory service does with these events
   recordings.subscribeMeetingEvents((kind, ref) => {
-    if (kind === 'deleted') addTombstone(db, { kind: 'meeting', ref, now: new Date().toISOString() })
+    if (kind === 'deleted') addTombstone(db, { kind: 'meeting', ref })
     if (kind === 'restored') removeTombstones(db, 'meeting', ref)
   })
   const tombstonedAt = (id: string) =>
@@ -148,9 +148,9 @@ export function openDevice(
     },
     titles: async () => (await recordings.getMeetingsList()).map(({ title }) => title).sort(),
     writeNote(id: string, text: string, entityId: string | null = null) {
-      const [row, now] = [getNoteRow(db, id), new Date().toISOString()]
-      if (row) updateNoteRow(db, id, { text, markdown: text, baseUpdatedAt: row.updated_at }, now)
-      else insertNote(db, { id, entityId, text, markdown: text, now })
+      const row = getNoteRow(db, id)
+      if (row) updateNoteRow(db, id, { text, markdown: text, baseUpdatedAt: row.updated_at })
+      else insertNote(db, { id, entityId, text, markdown: text })
     },
     async editContacts(...ops: VaultOp[]) {
       memory.noteIdentity(await vault.applyIdentityOps(ops, 'manual'))

@@ -34,11 +34,7 @@ async function twoDevices() {
   const learned = { origin: 'ai_inferred', sticky: false, confidence: 0.7, createdBy: 'extraction:' } as const
   const promise = { id: 'i1', kind: 'commitment', epistemic: 'fact', predicate: 'commitment' } as const
   const said = { subjectId: 'person:nora', statement: 'Send the offer', dueDate: '2026-03-01' }
-  insertItem(
-    a.db,
-    { ...learned, ...promise, ...said, status: 'active', observedAt: now(), now: now() },
-    'Nora',
-  )
+  insertItem(a.db, { ...learned, ...promise, ...said, status: 'active', observedAt: now() }, 'Nora')
   a.writeNote('n1', 'old')
   await a.chats.upsert(chat('1'))
   await inTurn(a, b)
@@ -54,10 +50,9 @@ const chat = (...questions: string[]) => ({
   ]),
 })
 
-const reads = ({ db }: Device, patch: ItemRowPatch) =>
-  automatically(() => updateItemRow(db, 'i1', patch, now()))
+const reads = ({ db }: Device, patch: ItemRowPatch) => automatically(() => updateItemRow(db, 'i1', patch))
 const edits = ({ db }: Device, patch: ItemRowPatch) =>
-  updateItemRow(db, 'i1', { ...patch, origin: 'user_stated', sticky: true }, now())
+  updateItemRow(db, 'i1', { ...patch, origin: 'user_stated', sticky: true })
 
 const OFFER = { status: 'active', statement: 'Send the offer', due_date: '2026-03-01', sticky: 0 }
 const CORRECTED = { statement: 'Send the contract', sticky: 1 }
@@ -210,7 +205,7 @@ test('an edit of the version before, which marks no fields, meets what was chang
       )
       .run(updated_at, enc_blob, id)
   }
-  updateNoteRow(a.db, 'n1', { pinned: true }, now())
+  updateNoteRow(a.db, 'n1', { pinned: true })
   await nextMillisecond()
   await sendFromOldBuild('from before')
   await inTurn(a, b)
@@ -240,7 +235,7 @@ test('a text that waits while its note is changed from a clock that is ahead is 
   const c = device('c')
   a.writeNote('n1', 'waiting')
   b.db.exec(`INSERT INTO sync_clock VALUES (1, '${new Date(Date.now() + 600_000).toISOString()}')`)
-  updateNoteRow(b.db, 'n1', { pinned: true }, now())
+  updateNoteRow(b.db, 'n1', { pinned: true })
   await inTurn(b, c)
   // takes the pin in, and can't send the text yet
   router.faults.push({ path: '/backend/rest/v1/rpc/memory_push', status: 503, times: 1 })

@@ -31,7 +31,7 @@ async function twoDevices() {
 
 test('the triggers queue what is synchronised, once, and nothing that the sync writes', async () => {
   const { db } = (await backendWithDevices()).device('a')
-  for (let i = 0; i < 3; i++) addTombstone(db, { kind: 'meeting', ref: 'm', now: String(i) })
+  for (let i = 0; i < 3; i++) addTombstone(db, { kind: 'meeting', ref: 'm' })
   db.exec(`INSERT INTO meeting_projects VALUES ('m', 'p1', 1, 'user', 'ok'), ('m', 'guess', 1, 'ai', 'ok');
            UPDATE OR IGNORE meeting_projects SET project_id = 'p2' WHERE project_id = 'p1'`)
   for (const key of ['settings', 'backfill_ledger:x', 'other']) setMeta(db, key, '{}')
@@ -490,7 +490,7 @@ test.each([
   ['has sent a later edit', 'ba'],
 ])('a contact that was deleted for good stays deleted when the other device %s', async (_, order) => {
   const { a, b } = await twoDevices()
-  addTombstone(a.db, { kind: 'entity', ref: 'person:maria', now: new Date().toISOString() })
+  addTombstone(a.db, { kind: 'entity', ref: 'person:maria' })
   await a.editContacts({ op: 'syncRemoveEntity', entity: 'person:maria' })
   await nextMillisecond()
   await b.editContacts(person('Maria', { attributes: { email: 'maria@example.com' } }))

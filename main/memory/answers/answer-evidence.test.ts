@@ -86,14 +86,7 @@ test('a question without a sure match is answered from the nearest passages, if 
 test('open promises are at hand for any question, with the lines where they were made', async () => {
   const { ctx, ask } = await openHome()
   const { id } = learnedItem(ctx, { subjectId: SELF_ID, kind: 'commitment', statement: 'Sell the boat' })
-  addEvidence(
-    ctx.db,
-    'item',
-    id,
-    { meetingId: 'm3', startSec: 0, quote: 'We sell the boat' },
-    id,
-    ctx.nowIso(),
-  )
+  addEvidence(ctx.db, 'item', id, { meetingId: 'm3', startSec: 0, quote: 'We sell the boat' }, id)
   for (const question of ["What's on my plate?", 'Was muss ich noch tun?', 'やることは何ですか？']) {
     const { prompt, extras } = await ask(question)
     expect(prompt).toMatch(/Sell the boat .* said in \[S1\]/)

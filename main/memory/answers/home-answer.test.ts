@@ -56,7 +56,7 @@ test('only keys that were given are cited, and markers split over chunks never s
   const { ask, shown, prompts, ctx } = await openHome(
     'It is 4,000 (S1, S9) [I1], as you noted [N1] [N7].\n<<RESEARCH: retainer over time>>',
   )
-  insertNote(ctx.db, { entityId: null, title: 'Fees', text: 'The retainer should go up.', now: ctx.nowIso() })
+  insertNote(ctx.db, { entityId: null, title: 'Fees', text: 'The retainer should go up.' })
   const { full, extras } = await ask('What is the retainer?', { allowResearch: true })
   expect(full).toBe('It is 4,000 [S1], as you noted [N1].')
   expect(extras).toMatchObject({

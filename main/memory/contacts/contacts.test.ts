@@ -67,7 +67,7 @@ test('undoing a merge gives back everything, also what the two shared or was set
   learnedItem(ctx, { subjectId: 'name:Kate', statement: 'Skis' }, 'm2')
   learnedItem(ctx, { subjectId: 'person:self', ownerId: 'person:kate', statement: 'Asks' }, 'm2')
   db.run(`UPDATE items SET subject_id = 'person:kate' WHERE subject_id = 'name:Kate'`)
-  insertNote(db, { id: 'note', entityId: 'person:kate', text: 'Vegan', now: TEST_NOW })
+  insertNote(db, { id: 'note', entityId: 'person:kate', text: 'Vegan' })
   const item: ProposedItem = {
     kind: 'fact',
     epistemic: 'fact',
@@ -89,7 +89,6 @@ test('undoing a merge gives back everything, also what the two shared or was set
     sourceRef: 'm1',
     title: '',
     changes,
-    now: TEST_NOW,
   })
   const tables = `items relations evidence notes proposals meeting_entities meeting_speakers segment_entities`
   const everything = () =>
@@ -188,7 +187,7 @@ test('a merge that reached only the store before a crash is finished at the next
     [{ op: 'mergeEntities', into: 'person:katherine', from: 'person:kate' }],
     MANUAL,
   )
-  followIdentity(db, emptyVaultStore(), store, TEST_NOW)
+  followIdentity(db, emptyVaultStore(), store)
   expect(subject()).toBe('person:katherine')
 })
 

@@ -20,7 +20,7 @@ interface Followed {
  * that were asked for: a merge can be refused, and naming oneself merges without being asked to. Merges are found
  * against the database's own copy, so one that a crash cut in half is finished at the next open.
  */
-export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultStore, now: string): Followed {
+export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultStore): Followed {
   return db.tx(() => {
     const indexed = new Set(db.column('SELECT id FROM entity_index'))
     const exists = (id: string) => Object.hasOwn(store.entities, id)
@@ -33,12 +33,12 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
     let readMixedUp = false
     const holders = holdersOfFormerIds(store)
     for (const [formerId, holderId] of holders)
-      if (indexed.has(formerId) && !exists(formerId)) rewireMergedEntity(db, formerId, holderId, now)
+      if (indexed.has(formerId) && !exists(formerId)) rewireMergedEntity(db, formerId, holderId)
     for (const [formerId, holderId] of holdersOfFormerIds(before))
       if (exists(formerId) && !indexed.has(formerId) && !holders.has(formerId))
-        readMixedUp = unwireMergedEntity(db, formerId, holderId, now) || readMixedUp
+        readMixedUp = unwireMergedEntity(db, formerId, holderId) || readMixedUp
 
-    if (Object.keys(store.entities).some(id => !indexed.has(id))) settleNames(db, now)
+    if (Object.keys(store.entities).some(id => !indexed.has(id))) settleNames(db)
 
     followAttendance(db, before, store)
 

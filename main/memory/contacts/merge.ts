@@ -24,8 +24,6 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
   if (!intoId || entityById(store, fromId)) throw new Error('merge-refused')
   const entry = store.audit.at(-1)
   const snapshot = entry?.op.op === 'mergeEntities' ? (entry.prev as MergeSnapshot) : null
-
-  const now = ctx.nowIso()
   const { undoToken } = insertAudit(db, {
     actor: 'user',
     op: 'merge_entities',
@@ -34,7 +32,6 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
     before: { fromId },
     summary: `Merged ${from.name} into ${entityById(store, intoId)?.name}`,
     undo: { kind: 'unmerge', payload: { snapshot, fromId, intoId } },
-    now,
   })
   ctx.emitChanged([intoId, fromId])
   return { intoId, undoToken, movedItems, movedRelations }
@@ -42,7 +39,7 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
 
 export async function unmerge(ctx: MemoryContext, { undoToken }: Undoable): Promise<boolean> {
   const { db, identity } = ctx
-  const record = readUndo(db, undoToken, ctx.nowIso())
+  const record = readUndo(db, undoToken)
   if (record?.kind !== 'unmerge') return false
   const { snapshot, fromId } = record.payload
   // The survivor may have been merged in turn.
@@ -51,10 +48,9 @@ export async function unmerge(ctx: MemoryContext, { undoToken }: Undoable): Prom
     const store = await identity.applyOps([{ op: 'unmergeEntities', snapshot }])
     if (!entityById(store, fromId)) return false
   }
-  const now = ctx.nowIso()
   const reversed = db.tx(() => {
-    if (!spendUndo(db, undoToken, now)) return false
-    unwireMergedEntity(db, fromId, intoId, now)
+    if (!spendUndo(db, undoToken)) return false
+    unwireMergedEntity(db, fromId, intoId)
     return true
   })
   if (reversed) ctx.emitChanged([intoId, fromId])

@@ -3,6 +3,7 @@ import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { EXTRACT_AGAIN } from '../rows/meetings.ts'
 import { ENDS, OTHER_REFERENCES } from '../rows/references.ts'
@@ -12,12 +13,17 @@ import { containsName, isSearchableKey } from '../rules/name-in-text.ts'
 import { moveRowsBack, recordMovedRows } from './moved-rows.ts'
 
 /** Moves everything that refers to a merged entity to the one that survives. */
-export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): void {
+export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string): void {
   if (fromId === intoId) return
   db.tx(() => {
-    recordMovedRows(db, fromId, intoId, now)
+    recordMovedRows(db, fromId, intoId)
     for (const [table, column] of ENDS)
-      db.run(`UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE ${column} = ?`, intoId, now, fromId)
+      db.run(
+        `UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE ${column} = ?`,
+        intoId,
+        nowIso(),
+        fromId,
+      )
     for (const [table, column] of OTHER_REFERENCES)
       db.run(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`, intoId, fromId)
     db.run('UPDATE meeting_speakers SET entity_id = ? WHERE entity_id = ?', intoId, fromId)
@@ -36,14 +42,14 @@ export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string,
  * Gives a merged entity back what was its own. Of a merge from another device only names and first subjects tell.
  * Returns whether meetings have to be read again: in those held since the merge, the two were taken for one.
  */
-export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string, now: string): boolean {
+export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string): boolean {
   return db.tx(() => {
-    const isRecorded = moveRowsBack(db, fromId, intoId, now)
+    const isRecorded = moveRowsBack(db, fromId, intoId)
     for (const [table, column] of ENDS)
       db.run(
         `UPDATE ${table} SET ${column} = ?, updated_at = ? WHERE ${column} = ? AND original_${column} = ?`,
         fromId,
-        now,
+        nowIso(),
         intoId,
         fromId,
       )

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { nowIso } from '../db/times.ts'
 import { changesOf, getProposalRow, quotedId } from '../rows/proposals.ts'
 import { ENDS, LINKS, OTHER_REFERENCES } from '../rows/references.ts'
 import { createUndo, type MovedRows, readUndo } from '../rows/undo-records.ts'
@@ -10,7 +11,7 @@ import { insertRow } from '../rows/write-row.ts'
 const tokenFor = (fromId: string) => `merge:${fromId}`
 
 /** To be called before a merge moves them: afterwards nothing tells the rows of the two apart. */
-export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string, now: string): void {
+export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string): void {
   const ids = [...ENDS, ...OTHER_REFERENCES].map(([table, column]) => [
     `${table}.${column}`,
     db.column(`SELECT id FROM ${table} WHERE ${column} = ?`, fromId),
@@ -44,12 +45,12 @@ export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string, no
     proposals: waitingProposals(db, quotedId(fromId)).map(({ id, changes_json }) => ({ id, changes_json })),
   }
   db.run('DELETE FROM undo WHERE token = ?', tokenFor(fromId))
-  createUndo(db, { kind: 'moved_rows', payload }, now, tokenFor(fromId))
+  createUndo(db, { kind: 'moved_rows', payload }, tokenFor(fromId))
 }
 
 /** What the user has moved elsewhere since stays there. False without a record of the merge. */
-export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: string): boolean {
-  const record = readUndo(db, tokenFor(fromId), now)
+export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string): boolean {
+  const record = readUndo(db, tokenFor(fromId))
   if (record?.kind !== 'moved_rows') return false
   const { ids, links, speakers, segments, relations, proposals } = record.payload
 
@@ -65,7 +66,7 @@ export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string, now: 
     if (table === 'items' || table === 'relations')
       db.run(
         `UPDATE ${table} SET updated_at = ? WHERE ${column} = ? AND id IN ${ID_LIST}`,
-        now,
+        nowIso(),
         fromId,
         moved,
       )

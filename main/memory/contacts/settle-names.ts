@@ -6,7 +6,7 @@ import { replaceIdInWaitingChanges, waitingProposals } from '../rows/waiting-cha
 const NAMED = ['items.subject_id', 'items.counterparty_id', 'relations.from_id', 'relations.to_id']
 
 /** What was stored under a bare name belongs to the contact of that name, once there is exactly one. */
-export function settleNames(db: MemoryDb, now: string): void {
+export function settleNames(db: MemoryDb): void {
   const placeholders = NAMED.map(reference => {
     const [table, column] = reference.split('.')
     return `SELECT ${column} FROM ${table} WHERE ${column} >= 'name:' AND ${column} < 'name;'`
@@ -19,7 +19,7 @@ export function settleNames(db: MemoryDb, now: string): void {
     const namesakes = findEntitiesByName(db, placeholder.slice('name:'.length))
     const named = withoutNamesakeProjects(namesakes.filter(({ archived }) => !archived))
     if (named.length !== 1) continue
-    repointEntity(db, placeholder, named[0]!.id, now)
+    repointEntity(db, placeholder, named[0]!.id)
     replaceIdInWaitingChanges(db, placeholder, named[0]!.id)
   }
 }

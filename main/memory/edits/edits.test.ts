@@ -41,7 +41,7 @@ async function withAnn() {
   await memory.runJobs()
   learnedItem(ctx, { id: 'item', subjectId: ANN, predicate: 'role', statement: 'Ann is the treasurer' }, 'm1')
   learnedRelation(ctx, { id: 'job', fromId: ANN, toId: 'org:acme', type: 'works_at' }, 'm1')
-  insertNote(ctx.db, { id: 'note', entityId: ANN, text: 'Vegan', now: ctx.nowIso() })
+  insertNote(ctx.db, { id: 'note', entityId: ANN, text: 'Vegan' })
   return memory
 }
 

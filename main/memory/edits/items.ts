@@ -9,7 +9,7 @@ import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
+import { nowIso, today } from '../db/times.ts'
 import { leaveRole, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
@@ -26,7 +26,6 @@ export async function createItem(ctx: MemoryContext, { item }: { item: ProposedI
   const subjectId =
     item.subjectId || (item.subjectName && (await ensureEntityByName(ctx, item.subjectName, 'person')))
   if (!subjectId) throw new Error('subject-required')
-  const now = ctx.nowIso()
   const row = db.tx(() => {
     const row = insertItem(
       db,
@@ -37,15 +36,14 @@ export async function createItem(ctx: MemoryContext, { item }: { item: ProposedI
         status: 'active',
         predicate: item.predicate || item.kind,
         confidence: item.confidence ?? 0.95,
-        observedAt: now,
+        observedAt: nowIso(),
         createdBy: 'user',
-        now,
       },
       ctx.names().name(subjectId),
     )
-    supersedeSingleValuedItems(db, row, now)
+    supersedeSingleValuedItems(db, row)
     insertAudit(db, {
-      ...auditOf(row, 'create_item', now),
+      ...auditOf(row, 'create_item'),
       after: { statement: row.statement },
       undo: { kind: 'delete_item', payload: { id: row.id } },
     })
@@ -60,7 +58,6 @@ export function updateItem(
 ): MemoryItem & Undoable {
   const { db } = ctx
   const before = existingItem(db, id)
-  const now = ctx.nowIso()
   const objectText =
     patch.objectText === undefined
       ? objectAfterRewording(
@@ -75,16 +72,16 @@ export function updateItem(
   )
   const { row, undoToken } = db.tx(() => {
     const isReworded = (patch.statement ?? before.statement) !== before.statement
-    if (isReworded || objectText !== before.object_text) closeLines(db, before, now)
+    if (isReworded || objectText !== before.object_text) closeLines(db, before)
     const row = rewriteItem(ctx, before, {
-      ...endOf(patch, now),
+      ...endOf(patch),
       ...patch,
       ...USER_STATED,
       objectText,
       dedupeKey,
     })
     const { undoToken } = insertAudit(db, {
-      ...auditOf(row, 'update_item', now),
+      ...auditOf(row, 'update_item'),
       before,
       after: patch,
       undo: { kind: 'restore_item', payload: { row: before } },
@@ -97,9 +94,9 @@ export function updateItem(
 }
 
 /** From the day on which a promise was kept, the same promise is a new one. */
-function endOf({ status }: ItemPatch, now: string): ItemPatch {
+function endOf({ status }: ItemPatch): ItemPatch {
   if (!status) return {}
-  return { validTo: status === 'active' ? null : dayOf(now) }
+  return { validTo: status === 'active' ? null : today() }
 }
 
 export function retractItem(
@@ -108,18 +105,17 @@ export function retractItem(
 ): MemoryItem & Undoable {
   const { db } = ctx
   const before = existingItem(db, id)
-  const now = ctx.nowIso()
   const { row, undoToken } = db.tx(() => {
     if (reason === 'wrong') {
-      tombstoneItemEvidence(db, before, now)
-      addTombstone(db, { kind: 'item', ref: id, now })
-    } else closeLines(db, before, now)
+      tombstoneItemEvidence(db, before)
+      addTombstone(db, { kind: 'item', ref: id })
+    } else closeLines(db, before)
     const row = rewriteItem(ctx, before, {
       status: reason === 'wrong' ? 'retracted' : 'superseded',
-      validTo: dayOf(now),
+      validTo: today(),
     })
     const { undoToken } = insertAudit(db, {
-      ...auditOf(row, `retract_${reason}`, now),
+      ...auditOf(row, `retract_${reason}`),
       before: { status: before.status },
       after: { status: row.status },
       undo: { kind: 'restore_item', payload: { row: before } },
@@ -133,13 +129,12 @@ export function retractItem(
 export function deleteItem(ctx: MemoryContext, id: string): Undoable {
   const { db } = ctx
   const row = existingItem(db, id)
-  const now = ctx.nowIso()
   const { undoToken } = db.tx(() => {
     const evidence = evidenceForTarget(db, 'item', id)
-    forgetItem(db, row, now)
+    forgetItem(db, row)
     const proposals = withdrawChangesOf(db, id)
     return insertAudit(db, {
-      ...auditOf(row, 'delete_item', now),
+      ...auditOf(row, 'delete_item'),
       before: row,
       undo: { kind: 'restore_deleted_item', payload: { row, evidence, proposals } },
     })
@@ -150,21 +145,21 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
 }
 
 /** Deletes an item so that reading its meetings again doesn't bring it back. */
-export function forgetItem(db: MemoryDb, row: ItemRow, now: string): void {
+export function forgetItem(db: MemoryDb, row: ItemRow): void {
   // what the user corrected was still said in a meeting
-  if (row.origin !== 'user_stated' || row.source_meeting_id) tombstoneItemEvidence(db, row, now)
+  if (row.origin !== 'user_stated' || row.source_meeting_id) tombstoneItemEvidence(db, row)
   deleteItemRows(db, [row.id])
 }
 
 /** A new role, employer or price ends the earlier ones. */
-export function supersedeSingleValuedItems(db: MemoryDb, item: ItemRow, now: string): void {
+export function supersedeSingleValuedItems(db: MemoryDb, item: ItemRow): void {
   if (!isSingleValuedPredicate(item.predicate)) return
   db.run(
     `UPDATE items SET status = 'superseded', valid_to = ?, superseded_by = ?, updated_at = ?
      WHERE subject_id = ? AND predicate = ? AND status = 'active' AND id != ?`,
-    item.valid_from ?? dayOf(now),
+    item.valid_from ?? today(),
     item.id,
-    now,
+    nowIso(),
     item.subject_id,
     item.predicate,
     item.id,
@@ -174,7 +169,7 @@ export function supersedeSingleValuedItems(db: MemoryDb, item: ItemRow, now: str
 /** Updates an item and what search keeps of it. */
 export function rewriteItem(ctx: MemoryContext, before: ItemRow, patch: ItemRowPatch): ItemRow {
   const subjectName = ctx.names().name(patch.subjectId ?? before.subject_id)
-  const row = updateItemRow(ctx.db, before.id, patch, ctx.nowIso(), subjectName)!
+  const row = updateItemRow(ctx.db, before.id, patch, subjectName)!
   if (row.statement !== before.statement || row.subject_id !== before.subject_id) {
     deleteVector(ctx.db, 'item', row.id)
     queueItemEmbedding(ctx)
@@ -188,8 +183,8 @@ function existingItem(db: MemoryDb, id: string): ItemRow {
   return row
 }
 
-function auditOf(row: ItemRow, op: string, now: string) {
-  return { actor: 'user', op, targetType: 'item', targetId: row.id, summary: row.statement, now }
+function auditOf(row: ItemRow, op: string) {
+  return { actor: 'user', op, targetType: 'item', targetId: row.id, summary: row.statement }
 }
 
 function announced(ctx: MemoryContext, row: ItemRow, alsoChanged?: string | null): MemoryItem {

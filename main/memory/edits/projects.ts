@@ -2,6 +2,7 @@ import type { MeetingProjectChange, NewProject } from '../../../common/memory/ed
 import type { ProjectOverview } from '../../../common/memory/views.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
+import { nowIso } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { insertItem } from '../rows/items.ts'
@@ -16,8 +17,7 @@ export async function createProject(ctx: MemoryContext, request: NewProject): Pr
   if (!name) throw new Error('name-required')
   const project = getEntityRow(db, await ensureEntityByName(ctx, name, 'project', request.aliases))!
 
-  const now = ctx.nowIso()
-  const stated = { ...USER_STATED, status: 'active', confidence: 0.99, createdBy: 'user', now } as const
+  const stated = { ...USER_STATED, status: 'active', confidence: 0.99, createdBy: 'user' } as const
   const objective = request.objective?.trim()
   db.tx(() => {
     for (const fromId of request.memberIds ?? [])
@@ -35,7 +35,7 @@ export async function createProject(ctx: MemoryContext, request: NewProject): Pr
           predicate: 'objective',
           statement: objective,
           contextProjectId: project.id,
-          observedAt: now,
+          observedAt: nowIso(),
         },
         project.name,
       )
@@ -45,7 +45,6 @@ export async function createProject(ctx: MemoryContext, request: NewProject): Pr
       targetType: 'entity',
       targetId: project.id,
       summary: name,
-      now,
     })
   })
   ctx.emitChanged([], [project.id])
@@ -73,7 +72,6 @@ export function setMeetingProject(ctx: MemoryContext, change: MeetingProjectChan
       targetId: meetingId,
       after: change,
       summary: `${linked ? 'Linked' : 'Unlinked'} ${project.name}`,
-      now: ctx.nowIso(),
     })
   })
   ctx.emitChanged([], [projectId])

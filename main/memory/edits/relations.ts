@@ -2,12 +2,11 @@ import type { Undoable } from '../../../common/memory/edits.ts'
 import { relationTargetKind } from '../../../common/memory/predicates.ts'
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
 import type { MemoryRelation } from '../../../common/memory/records.ts'
-import { isOverOn } from '../../../common/memory/validity.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
+import { isOver, today } from '../db/times.ts'
 import { leaveEmployment, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
@@ -28,7 +27,6 @@ export async function setRelation(
   if (type === 'custom' && !relation.label?.trim()) throw new Error('label-required')
   const toId =
     relation.toId || (await ensureEntityByName(ctx, toName!, relation.toKind ?? relationTargetKind(type)))
-  const now = ctx.nowIso()
   const fields = {
     ...USER_STATED,
     fromId,
@@ -39,19 +37,18 @@ export async function setRelation(
     contextId: relation.contextId || null,
     validFrom: relation.validFrom || null,
     validTo: relation.validTo || null,
-    status: isOverOn(dayOf(now), relation.validTo) ? 'ended' : 'active',
+    status: isOver(relation.validTo) ? 'ended' : 'active',
     confidence: 0.99,
   } as const
 
   const row = db.tx(() => {
     const before = id ? existingRelation(db, id) : undefined
     const row = before
-      ? updateRelationRow(db, before.id, fields, now)!
-      : insertRelation(db, { ...fields, createdBy: 'user', now })
-    if (before && relationTombstoneRef(before) !== relationTombstoneRef(row))
-      tombstoneRelation(db, before, now)
+      ? updateRelationRow(db, before.id, fields)!
+      : insertRelation(db, { ...fields, createdBy: 'user' })
+    if (before && relationTombstoneRef(before) !== relationTombstoneRef(row)) tombstoneRelation(db, before)
     insertAudit(db, {
-      ...auditOf(row, before ? 'update_relation' : 'create_relation', now),
+      ...auditOf(row, before ? 'update_relation' : 'create_relation'),
       before,
       after: relation,
       summary: relationLine(row, ctx.names()),
@@ -71,7 +68,7 @@ export async function endRelation(
 ): Promise<MemoryRelation & Undoable> {
   const { db } = ctx
   const before = existingRelation(db, id)
-  const { row, undoToken } = db.tx(() => endRelationRow(db, before, ctx.nowIso(), validTo))
+  const { row, undoToken } = db.tx(() => endRelationRow(db, before, validTo))
   await leaveEmployment(ctx, row)
   return { ...announced(ctx, row), undoToken }
 }
@@ -80,15 +77,14 @@ export async function endRelation(
 export function endRelationRow(
   db: MemoryDb,
   before: RelationRow,
-  now: string,
   validTo?: string | null,
 ): { row: RelationRow } & Undoable {
-  const status = !validTo || isOverOn(dayOf(now), validTo) ? 'ended' : 'active'
-  const end = { ...USER_STATED, status, validTo: validTo || dayOf(now) } as const
-  closeLines(db, before, now)
-  const row = updateRelationRow(db, before.id, end, now)!
+  const status = !validTo || isOver(validTo) ? 'ended' : 'active'
+  const end = { ...USER_STATED, status, validTo: validTo || today() } as const
+  closeLines(db, before)
+  const row = updateRelationRow(db, before.id, end)!
   const { undoToken } = insertAudit(db, {
-    ...auditOf(row, 'end_relation', now),
+    ...auditOf(row, 'end_relation'),
     before,
     after: { validTo: row.valid_to },
     summary: `${row.type} ended`,
@@ -100,12 +96,11 @@ export function endRelationRow(
 export async function deleteRelation(ctx: MemoryContext, id: string): Promise<Undoable> {
   const { db } = ctx
   const row = existingRelation(db, id)
-  const now = ctx.nowIso()
   const { undoToken } = db.tx(() => {
     const evidence = evidenceForTarget(db, 'relation', id)
-    forgetRelation(db, row, now)
+    forgetRelation(db, row)
     return insertAudit(db, {
-      ...auditOf(row, 'delete_relation', now),
+      ...auditOf(row, 'delete_relation'),
       before: row,
       summary: row.type,
       undo: { kind: 'restore_deleted_relation', payload: { row, evidence } },
@@ -117,8 +112,8 @@ export async function deleteRelation(ctx: MemoryContext, id: string): Promise<Un
 }
 
 /** Deletes a relation so that it isn't learned again. */
-export function forgetRelation(db: MemoryDb, row: RelationRow, now: string): void {
-  tombstoneRelation(db, row, now)
+export function forgetRelation(db: MemoryDb, row: RelationRow): void {
+  tombstoneRelation(db, row)
   deleteRelationRows(db, [row.id])
 }
 
@@ -132,8 +127,8 @@ function existingRelation(db: MemoryDb, id: string): RelationRow {
   return row
 }
 
-function auditOf(row: RelationRow, op: string, now: string) {
-  return { actor: 'user', op, targetType: 'relation', targetId: row.id, now }
+function auditOf(row: RelationRow, op: string) {
+  return { actor: 'user', op, targetType: 'relation', targetId: row.id }
 }
 
 function announced(ctx: MemoryContext, row: RelationRow): MemoryRelation {

@@ -5,6 +5,7 @@ import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
 import { restoreRejected } from '../review/apply-decisions.ts'
 import { leaveEmployment, returnRole, syncEmploymentAttributes } from '../review/employment-attributes.ts'
@@ -25,17 +26,17 @@ type Changed = Array<string | null | undefined>
 /** Reverses a recorded change, once. A reversal that fails leaves the token usable. */
 export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise<boolean> {
   const { db } = ctx
-  const record = readUndo(db, undoToken, ctx.nowIso())
+  const record = readUndo(db, undoToken)
   if (!record) return false
   if (record.kind === 'unmerge') return unmerge(ctx, { undoToken })
   if (record.kind === 'entity_scope') {
     await reverseEntityScope(ctx, record.payload)
-    return db.tx(() => spendUndo(db, undoToken, ctx.nowIso()))
+    return db.tx(() => spendUndo(db, undoToken))
   }
   const undone = record.kind === 'delete_relation' && getRelationRow(db, record.payload.id)
   const changed = db.tx(() => {
     const changed = reverse(ctx, record)
-    if (changed) spendUndo(db, undoToken, ctx.nowIso())
+    if (changed) spendUndo(db, undoToken)
     return changed
   })
   if (undone) await leaveEmployment(ctx, undone)
@@ -50,11 +51,10 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
 /** Returns the entities concerned, or null for a kind of record that this version doesn't know. */
 function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null {
   const { db } = ctx
-  const now = ctx.nowIso()
   switch (kind) {
     case 'delete_item': {
       const row = getItemRow(db, payload.id)
-      if (row) takeBackItem(db, row, now)
+      if (row) takeBackItem(db, row)
       return [row?.subject_id]
     }
     case 'restore_item': {
@@ -70,22 +70,22 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
       return [subjectId]
     }
     case 'restore_rejected':
-      restoreRejected(db, payload, now)
+      restoreRejected(db, payload)
       return payload.items.map(item => restoreItem(ctx, item))
     case 'restore_item_status':
-      updateItemRow(db, payload.id, { status: payload.status, validTo: null }, now)
+      updateItemRow(db, payload.id, { status: payload.status, validTo: null })
       return []
     case 'delete_relation': {
       const row = getRelationRow(db, payload.id)
-      if (row) forgetRelation(db, row, now)
+      if (row) forgetRelation(db, row)
       return [row?.from_id, row?.to_id]
     }
     case 'restore_relation':
     case 'restore_deleted_relation': {
       const row = afterMerges(ctx, payload.row)
-      if (kind === 'restore_relation') updateRelationRow(db, row.id, relationPatchOf(row), now)
+      if (kind === 'restore_relation') updateRelationRow(db, row.id, relationPatchOf(row))
       else {
-        insertRow(db, 'relations', { ...row, updated_at: now }, 'OR IGNORE')
+        insertRow(db, 'relations', { ...row, updated_at: nowIso() }, 'OR IGNORE')
         restoreEvidence(db, payload.evidence)
       }
       clearRelationTombstones(db, payload.row)
@@ -93,7 +93,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
     }
     case 'delete_note':
     case 'restore_note': {
-      const note = (kind === 'delete_note' ? softDeleteNote : restoreNote)(db, payload.id, now)
+      const note = (kind === 'delete_note' ? softDeleteNote : restoreNote)(db, payload.id)
       ctx.onLocalChange()
       return [note?.entity_id]
     }
@@ -103,9 +103,10 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
 }
 
 /** Deletes a new item. The values that it replaced hold again, unless a still newer one has replaced it in turn. */
-function takeBackItem(db: MemoryDb, row: ItemRow, now: string): void {
-  tombstoneItemEvidence(db, row, now)
+function takeBackItem(db: MemoryDb, row: ItemRow): void {
+  tombstoneItemEvidence(db, row)
   deleteItemRows(db, [row.id])
+  const now = nowIso()
   if (row.superseded_by) {
     db.run(
       'UPDATE items SET superseded_by = ?, updated_at = ? WHERE superseded_by = ?',

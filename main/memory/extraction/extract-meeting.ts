@@ -112,20 +112,19 @@ function storeReading(
   reply: ExtractionReply,
   { source, meeting }: { source: ApplyContext['source']; meeting: Omit<SourceMeeting, 'earlier' | 'told'> },
 ): { touchedEntities: Set<string>; projectIds: string[] } {
-  const { db, names, nowIso: now, lang } = ctx.readCtx()
+  const { db, names, lang } = ctx.readCtx()
   const { id: meetingId, title } = meeting
   const attendees = new Set(distinctValues(meeting.roster.map(({ entityId }) => entityId)))
   const selfName = ctx.identity.store.profile?.name || null
   const autoApply = ctx.settings.autoApplyLowRisk
   return db.tx(() => {
-    settleSpeakers(db, meeting, now)
+    settleSpeakers(db, meeting)
     const known = { earlier: earlierItems(db, meeting), told: toldByLines(db, meetingId) }
     resetMeetingEvidence(db, meetingId)
     const result = applyExtraction(
       {
         db,
         names,
-        now,
         lang,
         selfName,
         autoApply,
@@ -149,7 +148,6 @@ function storeReading(
       attendees,
       tagged: result.touchedProjects,
       lang,
-      now,
     })
     markExtracted(db, row)
     const summary = `Read ${title}: ${result.appliedItems.length} memories, ${result.proposalIds.length} for review`
@@ -159,22 +157,17 @@ function storeReading(
       targetType: 'meeting_link',
       targetId: meetingId,
       summary,
-      now,
     })
     return { touchedEntities: result.touchedEntities, projectIds: [...linked, ...result.touchedProjects] }
   })
 }
 
 /** What was stored or proposed for an unnamed speaker belongs to the contact who it turned out to be. */
-function settleSpeakers(
-  db: MemoryDb,
-  { id, roster }: Pick<SourceMeeting, 'id' | 'roster'>,
-  now: string,
-): void {
+function settleSpeakers(db: MemoryDb, { id, roster }: Pick<SourceMeeting, 'id' | 'roster'>): void {
   for (const { speakerId, entityId } of roster) {
     if (!entityId || isPlaceholderId(entityId)) continue
     const placeholder = `speaker:${id}:${speakerId}`
-    repointEntity(db, placeholder, entityId, now)
+    repointEntity(db, placeholder, entityId)
     replaceIdInWaitingChanges(db, placeholder, entityId)
   }
 }

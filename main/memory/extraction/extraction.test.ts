@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import { TEST_NOW } from '../../../tests/support/memory.ts'
 import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { merge, unmerge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context/context.ts'
@@ -375,7 +374,6 @@ test("deleted memories don't return from an earlier meeting, but a later one cou
     kind: 'ai_memory',
     ref: 'person:bo-chen',
     meetingCutoff: '2026-03-03T00:00:00.000Z',
-    now: TEST_NOW,
   })
   await hold(
     'old',

@@ -62,9 +62,9 @@ function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectSco
 /** Links the meeting to the projects it clearly was about and offers the doubtful ones. The user's links stay. */
 export function linkMeetingProjects(
   db: MemoryDb,
-  input: ProjectLinkInput & { lang: MemoryLanguage; now: string },
+  input: ProjectLinkInput & { lang: MemoryLanguage },
 ): { linked: string[]; proposed: string[] } {
-  const { meetingId, lang, now } = input
+  const { meetingId, lang } = input
   const scores = scoreMeetingProjects(db, input)
   const links = db.all<MeetingProjectRow>('SELECT * FROM meeting_projects WHERE meeting_id = ?', meetingId)
   const linked: string[] = []
@@ -104,7 +104,6 @@ export function linkMeetingProjects(
       sourceRef: meetingId,
       title: ProposalTexts.projectTitle(lang),
       changes,
-      now,
     })
   }
   return { linked, proposed: changes.map(({ projectId }) => projectId!) }

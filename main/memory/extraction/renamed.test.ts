@@ -232,7 +232,7 @@ test.each([
       await hold(id, day, ['Me', `${name} delivers`, ...fact('Pier Nine', 'supplier', name, { known })])
     }
     expect(summaries()).toHaveLength(1)
-    purgeMeetingMemory(db, gone, ctx.nowIso())
+    purgeMeetingMemory(db, gone)
     expect([items(), summaries()]).toEqual([[`project:pier-nine supplier ${left}`], []])
   }
 })

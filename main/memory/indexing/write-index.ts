@@ -1,6 +1,7 @@
 import type { MeetingData, MeetingIndexEntry, MeetingSpeaker } from '../../../common/meeting.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingEntityRow, SegmentRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { clearMeetingSegments, getMeetingRow } from '../rows/meetings.ts'
 import { addAttendee, linkSegmentSpeakers, type SpeakerEntities } from '../rows/relink-speakers.ts'
 import { hasTombstone, noteCorrectedLine } from '../rows/tombstones.ts'
@@ -21,21 +22,21 @@ import { erasedSpeakerIds, meetingPeople } from './speakers.ts'
  */
 export function indexMeeting(
   db: MemoryDb,
-  request: IndexRequest & { prepared: PreparedIndex | null; now: string },
+  request: IndexRequest & { prepared: PreparedIndex | null },
 ): boolean {
-  const { item, data, store, prepared, now } = request
+  const { item, data, store, prepared } = request
   const meetingId = item.id
   if (hasTombstone(db, 'meeting', meetingId)) return false
   return db.tx(() => {
     const titleBefore = getMeetingRow(db, meetingId)?.title
-    upsertMeetingRow(db, item, data, isExcluded(request), now)
+    upsertMeetingRow(db, item, data, isExcluded(request))
     if (!data) return false
     const { metadata } = data
     if (!prepared) {
       if (titleBefore !== metadata.title) retitleSegments(db, meetingId, metadata.title)
       return false
     }
-    noteCorrectedLines(db, meetingId, data.utterances, now)
+    noteCorrectedLines(db, meetingId, data.utterances)
     clearMeetingSegments(db, meetingId)
     const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, metadata)
     const erased = erasedSpeakerIds(db, data)
@@ -66,19 +67,14 @@ export function retitleSegments(db: MemoryDb, meetingId: string, title: string):
 }
 
 /** Those that the user corrected since the meeting was indexed last. */
-function noteCorrectedLines(
-  db: MemoryDb,
-  meetingId: string,
-  utterances: MeetingData['utterances'],
-  now: string,
-): void {
+function noteCorrectedLines(db: MemoryDb, meetingId: string, utterances: MeetingData['utterances']): void {
   if (!utterances.some(({ textEdited }) => textEdited)) return
   const texts = db.column<string>('SELECT text FROM segments WHERE meeting_id = ?', meetingId)
   const known = new Set(texts.flatMap(text => spokenText(text).split('\n')))
   if (known.size === 0) return
   utterances.forEach((line, position) => {
     if (line.textEdited && !known.has(firstPiece(line.text.trim())))
-      noteCorrectedLine(db, meetingId, lineIdOf(line, position), now)
+      noteCorrectedLine(db, meetingId, lineIdOf(line, position))
   })
 }
 
@@ -88,7 +84,6 @@ function upsertMeetingRow(
   item: MeetingIndexEntry,
   data: MeetingData | null | undefined,
   excluded: boolean,
-  now: string,
 ): void {
   const facts = data?.metadata ?? item
   const row = {
@@ -101,7 +96,7 @@ function upsertMeetingRow(
     created_at: item.created_at,
     language: facts.languages_detected?.[0] ?? item.languages_detected?.[0],
     excluded,
-    updated_at: now,
+    updated_at: nowIso(),
   }
   const columns = Object.keys(row)
   db.run(

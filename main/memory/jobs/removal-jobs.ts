@@ -9,13 +9,13 @@ import { followDates } from '../review/follow-dates.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 
 export function runPurge(ctx: MemoryContext, meetingId: string): void {
-  announce(ctx, purgeMeetingMemory(ctx.db, meetingId, ctx.nowIso()))
+  announce(ctx, purgeMeetingMemory(ctx.db, meetingId))
   // It may come back from another device's trash, and has to be learned anew then.
   inBackground('memory', 'extraction not reopened', () => reopenExtraction(ctx, meetingId))
 }
 
 export async function runRetentionSweep(ctx: MemoryContext): Promise<void> {
-  const removal = retentionSweep(ctx.db, ctx.settings.retentionDays, ctx.nowIso())
+  const removal = retentionSweep(ctx.db, ctx.settings.retentionDays)
   if (removal.removedItems + removal.removedRelations > 0) announce(ctx, removal)
   await followDates(ctx)
 }
@@ -31,7 +31,7 @@ export async function removeDeletedMeetings(ctx: MemoryContext, listedIds: reado
   )
   for (const { id, folder_path: folder } of unlisted) {
     if ((await isGone(folder)) && !ctx.jobs.payloadOf(`index:${id}`))
-      announce(ctx, removeMeetingMemory(ctx.db, id, ctx.nowIso()))
+      announce(ctx, removeMeetingMemory(ctx.db, id))
   }
 }
 

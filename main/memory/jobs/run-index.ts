@@ -23,7 +23,7 @@ export async function runIndex(
   const meeting = { item, data: await ctx.meetings.get(meetingId) }
   const prepared = await prepareMeetingIndex(db, { ...meeting, store: ctx.identity.store, force })
   // the user may have excluded the meeting meanwhile
-  const changed = indexMeeting(db, { ...meeting, store: ctx.identity.store, prepared, now: ctx.nowIso() })
+  const changed = indexMeeting(db, { ...meeting, store: ctx.identity.store, prepared })
 
   const row = getMeetingRow(db, meetingId)
   if (!row?.content_hash) return

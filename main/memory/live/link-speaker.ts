@@ -46,7 +46,6 @@ export async function linkSpeaker(
 /** Returns how many references of items moved from the unnamed speaker to the contact. */
 function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }: Link): number {
   const { db } = ctx
-  const now = ctx.nowIso()
   db.run(
     'INSERT OR REPLACE INTO meeting_speakers (meeting_id, speaker_id, label, entity_id) VALUES (?, ?, ?, ?)',
     meetingId,
@@ -56,7 +55,7 @@ function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }
   )
   if (!entityId) return 0
   const placeholder = `speaker:${meetingId}:${speakerId}`
-  const moved = repointEntity(db, placeholder, entityId, now)
+  const moved = repointEntity(db, placeholder, entityId)
   replaceIdInWaitingChanges(db, placeholder, entityId)
   db.run(
     'UPDATE evidence SET speaker_entity_id = ? WHERE meeting_id = ? AND speaker_id = ?',
@@ -76,7 +75,6 @@ function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }
     targetId: meetingId,
     after: { speakerId, entityId },
     summary: `Linked ${label}`,
-    now,
   })
   return moved
 }

@@ -129,7 +129,6 @@ describe('the briefing', () => {
       entityId: BEN,
       originalText: null,
       changes: [{ action: 'create_relation', relation } as ProposalChange],
-      now: ctx.nowIso(),
     })
     expect((await brief()).promptBlock).toMatch(/Secret Inc.*secret agent.*Secret admirer/s)
     await ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'm1', excluded: true }])

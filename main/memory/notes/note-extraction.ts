@@ -55,14 +55,13 @@ export async function proposeFromNote(
   const reply = readExtraction(answer.text, {
     utterances: [{ id: noteId, speakerId: -1, label: 'Note', text: noteText, start: 0, end: 0 }],
   })
-  const { names, nowIso: now, lang } = ctx.readCtx()
+  const { names, lang } = ctx.readCtx()
   const attendees = new Set(entityId ? [entityId] : [])
   return db.tx(() => {
     const [proposalId] = applyExtraction(
       {
         db,
         names,
-        now,
         lang,
         selfName,
         autoApply: false,

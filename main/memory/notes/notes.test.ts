@@ -72,13 +72,14 @@ test('refuses a note that is too large, deleted, or of another account', async (
 })
 
 test('search completes words, prefers titles, and sees a synced edit with an older time', async () => {
-  const { ctx, db } = await openTestMemory()
+  const { ctx, db, clock } = await openTestMemory()
   const inBody = saveDictationNote(ctx, 'Errands\nsee the harbour')
   const inTitle = noteSave(ctx, { title: 'Harbour', markdown: 'cranes' })
   const found = async (query: string) => (await notesSearch(ctx, { query })).map(({ id }) => id)
   expect(await found('harb')).toEqual([inTitle.id, inBody.id])
   expect(await found('h')).toEqual([])
-  updateNoteRow(db, inBody.id, { markdown: '見積もりを送る' }, '2020-01-01T00:00:00.000Z')
+  clock.ms = Date.parse('2020-01-01T00:00:00.000Z')
+  updateNoteRow(db, inBody.id, { markdown: '見積もりを送る' })
   expect([await found('harb'), await found('見積')]).toEqual([[inTitle.id], [inBody.id]])
 })
 
@@ -88,7 +89,7 @@ test('links lead back, and tasks are listed and ticked', async () => {
   const markdown = `[[note:${id}]] [[meeting:m1]]\r\n* [ ] Ask @[person:anna|Anna] due:2026-03-01 now\r\n- [ ]`
   noteSave(ctx, { id, markdown })
   const other = noteSave(ctx, { markdown: `[[note:${id}]]` })
-  addTombstone(db, { kind: 'meeting', ref: 'm1', now: ctx.nowIso() })
+  addTombstone(db, { kind: 'meeting', ref: 'm1' })
   expect(noteGet(ctx, id)).toMatchObject({ backlinks: [{ id: other.id }], deletedMeetingIds: ['m1'] })
   const counts = ['person:anna', 'person:ann', 'project:x'].map(
     entityId => notesBacklinks(ctx, { entityId }).length,

@@ -74,12 +74,11 @@ function queueNoteExtraction(ctx: MemoryContext, noteId: string, delayMs: number
 
 export function deleteNote(ctx: MemoryContext, id: string): Undoable {
   const { db } = ctx
-  const now = ctx.nowIso()
   const { text, entity_id } = existingNote(db, id)
   const { undoToken } = db.tx(() => {
-    softDeleteNote(db, id, now)
+    softDeleteNote(db, id)
     return insertAudit(db, {
-      ...noteAudit('delete_note', id, text, now),
+      ...noteAudit('delete_note', id, text),
       before: { text },
       undo: { kind: 'restore_note', payload: { id } },
     })
@@ -89,17 +88,13 @@ export function deleteNote(ctx: MemoryContext, id: string): Undoable {
   return { undoToken }
 }
 
-export function addNote(
-  ctx: MemoryContext,
-  { edit, ...fields }: Omit<NewNote, 'now'> & { edit?: NoteEdit },
-): NoteRow {
+export function addNote(ctx: MemoryContext, { edit, ...fields }: NewNote & { edit?: NoteEdit }): NoteRow {
   const { db } = ctx
-  const now = ctx.nowIso()
   return db.tx(() => {
-    const note = insertNote(db, { ...fields, now })
+    const note = insertNote(db, fields)
     const { id, text } = note
     insertAudit(db, {
-      ...noteAudit('add_note', id, text, now),
+      ...noteAudit('add_note', id, text),
       after: { text, edit },
       undo: { kind: 'delete_note', payload: { id } },
     })
@@ -109,14 +104,13 @@ export function addNote(
 
 function editNote(ctx: MemoryContext, id: string, text: string): NoteRow {
   const { db } = ctx
-  const now = ctx.nowIso()
   return db.tx(() => {
     const stored = existingNote(db, id)
     const before = { text: stored.text }
-    insertAudit(db, { ...noteAudit('edit_note', id, text, now), before, after: { text } })
+    insertAudit(db, { ...noteAudit('edit_note', id, text), before, after: { text } })
     // the editor shows the Markdown, which would hide this edit
-    if (stored.markdown !== null && text !== stored.text) updateNoteRow(db, id, { markdown: text }, now)
-    return updateNoteText(db, id, text, now)!
+    if (stored.markdown !== null && text !== stored.text) updateNoteRow(db, id, { markdown: text })
+    return updateNoteText(db, id, text)!
   })
 }
 
@@ -126,6 +120,6 @@ function existingNote(db: MemoryDb, id: string): NoteRow {
   return note
 }
 
-export function noteAudit(op: string, id: string, text: string, now: string) {
-  return { actor: 'user', op, targetType: 'note', targetId: id, summary: text.slice(0, 120), now }
+export function noteAudit(op: string, id: string, text: string) {
+  return { actor: 'user', op, targetType: 'note', targetId: id, summary: text.slice(0, 120) }
 }

@@ -8,6 +8,7 @@ import type { MemoryContext } from '../context/context.ts'
 import { MemoryDbClosedError } from '../db/errors.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow, NoteRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { updateNoteRow } from '../rows/notes.ts'
 import { noteGet } from './note-views.ts'
@@ -76,8 +77,6 @@ function editNote(ctx: MemoryContext, row: NoteRow, request: NoteSaveRequest): v
   const isSameText = sameNoteContent(stored, { title, markdown })
   if (isSameText && projectId === stored.projectId && pinned === stored.pinned && entityId === row.entity_id)
     return
-
-  const now = ctx.nowIso()
   const text = noteMarkdownToPlainText(markdown)
   const isConflict = !isSameText && Boolean(request.baseUpdatedAt) && request.baseUpdatedAt !== row.updated_at
   const copy = db.tx(() => {
@@ -85,8 +84,8 @@ function editNote(ctx: MemoryContext, row: NoteRow, request: NoteSaveRequest): v
     // a pin alone must not count as an edit of the text, which may have another one on its way from elsewhere
     const content = isSameText ? {} : { text, markdown, title }
     const patch = { ...content, projectId, pinned, entityId, baseUpdatedAt: row.updated_at }
-    updateNoteRow(db, row.id, patch, now)
-    auditEdit(db, row, { text, edit: request.edit }, now)
+    updateNoteRow(db, row.id, patch)
+    auditEdit(db, row, { text, edit: request.edit })
     return copy
   })
   const entityIds = [row.entity_id, entityId]
@@ -114,8 +113,8 @@ function isOutdated(db: MemoryDb, { id, edit }: NoteSaveRequest): boolean {
 }
 
 /** A note is saved while it is typed: one entry tells what it was before and what it became. */
-function auditEdit(db: MemoryDb, row: NoteRow, after: { text: string; edit?: NoteEdit }, now: string): void {
-  const entry = { ...noteAudit('edit_note', row.id, after.text, now), before: { text: row.text }, after }
+function auditEdit(db: MemoryDb, row: NoteRow, after: { text: string; edit?: NoteEdit }): void {
+  const entry = { ...noteAudit('edit_note', row.id, after.text), before: { text: row.text }, after }
   const latest = db.get<AuditRow>(
     `SELECT * FROM audit WHERE target_type = 'note' AND target_id = ? ORDER BY at DESC, id DESC LIMIT 1`,
     row.id,
@@ -127,7 +126,7 @@ function auditEdit(db: MemoryDb, row: NoteRow, after: { text: string; edit?: Not
   if (!isSame) return void insertAudit(db, entry)
   db.run(
     'UPDATE audit SET at = ?, after_json = ?, summary = ? WHERE id = ?',
-    now,
+    nowIso(),
     JSON.stringify(after),
     entry.summary,
     latest!.id,

@@ -65,7 +65,6 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
     db,
     { ...entity, formerIds, names },
     request,
-    ctx.nowIso(),
   )
   try {
     const ops = identityOpsFor(entityId, { scope, undoPayload })
@@ -82,8 +81,7 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
   } finally {
     ctx.emitChanged([entityId])
   }
-  const undoToken =
-    undoPayload && createUndo(db, { kind: 'entity_scope', payload: undoPayload }, ctx.nowIso())
+  const undoToken = undoPayload && createUndo(db, { kind: 'entity_scope', payload: undoPayload })
   db.run('UPDATE audit SET undo_token = ? WHERE id = ?', undoToken, auditId)
   return { ...removed, undoToken }
 }
@@ -99,7 +97,6 @@ export async function restoreEntity(ctx: MemoryContext, entityId: string): Promi
     targetType: 'entity',
     targetId: entityId,
     summary: `Restored ${entity.name}`,
-    now: ctx.nowIso(),
   })
   return true
 }

@@ -6,6 +6,7 @@ import { ID_LIST, idList } from '../db/id-list.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, MeetingEntityRow, MeetingSpeakerRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { deleteEntityRow } from '../rows/entities.ts'
 import { deleteItemRows, getItemRow } from '../rows/items.ts'
@@ -37,7 +38,6 @@ export function deleteEntityScoped(
   db: MemoryDb,
   entity: EntityToDelete,
   { scope, meetingIds = [] }: Pick<DeletionRequest, 'scope' | 'meetingIds'>,
-  now: string,
 ): EntityDeletionResult {
   const auditId = newId('au')
   const audit = (op: string, summary: string, more = {}) =>
@@ -48,14 +48,13 @@ export function deleteEntityScoped(
       targetType: 'entity',
       targetId: entity.id,
       summary,
-      now,
       ...more,
     })
 
   const outcome = db.tx((): Outcome => {
     switch (scope) {
       case 'remove_from_vault':
-        addTombstone(db, { kind: 'archived', ref: entity.id, nameKey: entity.name_key, now })
+        addTombstone(db, { kind: 'archived', ref: entity.id, nameKey: entity.name_key })
         db.run('UPDATE entity_index SET archived = 1 WHERE id = ?', entity.id)
         audit('archive_entity', `Removed ${entity.name} from Contacts`)
         return { undoPayload: { kind: 'restore_entity', entityId: entity.id } }
@@ -69,9 +68,9 @@ export function deleteEntityScoped(
       }
       case 'delete_ai_memories':
         audit('delete_ai_memories', `Deleted what the AI learned about ${entity.name}`)
-        return forgetLearned(db, entity, now)
+        return forgetLearned(db, entity)
       case 'permanent': {
-        const removed = deletePermanently(db, entity, now)
+        const removed = deletePermanently(db, entity)
         audit('delete_permanent', `Permanently deleted ${entity.name}`)
         return removed
       }
@@ -110,20 +109,20 @@ function unlinkMeetings(db: MemoryDb, entityId: string, meetingIds: string[]): E
 }
 
 /** Also what only waits for review, and what a meeting's timeline says of the contact. */
-function forgetLearned(db: MemoryDb, entity: EntityToDelete, now: string): Outcome {
+function forgetLearned(db: MemoryDb, entity: EntityToDelete): Outcome {
   const mentions = mentionsOf(db, entity, entity.names)
-  const removed = deleteAiMemories(db, entity.id, mentions, now)
+  const removed = deleteAiMemories(db, entity.id, mentions)
   dropWaitingChanges(db, [entity.id], mentions)
   return removed
 }
 
-function deleteAiMemories(db: MemoryDb, entityId: string, mentions: Mentions, now: string) {
+function deleteAiMemories(db: MemoryDb, entityId: string, mentions: Mentions) {
   const itemIds = new Set([...entityItemIds(db, entityId, 'ai'), ...itemIdsNaming(db, mentions, 'ai')])
   db.run('UPDATE meeting_entities SET gist = NULL WHERE entity_id = ? AND gist IS NOT NULL', entityId)
-  for (const id of itemIds) tombstoneItemEvidence(db, getItemRow(db, id)!, now)
+  for (const id of itemIds) tombstoneItemEvidence(db, getItemRow(db, id)!)
   db.run('DELETE FROM entity_summaries WHERE entity_id = ?', entityId)
   deleteVector(db, 'entity', entityId)
-  addTombstone(db, { kind: 'ai_memory', ref: entityId, meetingCutoff: now, now })
+  addTombstone(db, { kind: 'ai_memory', ref: entityId, meetingCutoff: nowIso() })
   return {
     removedItems: deleteItemRows(db, itemIds),
     removedRelations: deleteRelationRows(db, entityRelationIds(db, entityId, 'ai')),
@@ -138,7 +137,7 @@ const CLEARED_REFERENCES = [
   ...CONTEXT_COLUMNS,
 ] as const
 
-function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): Outcome {
+function deletePermanently(db: MemoryDb, entity: EntityToDelete): Outcome {
   const { id, names } = entity
   const mentions = mentionsOf(db, entity, names)
   const noteIds = db.column('SELECT id FROM notes WHERE entity_id = ?', id)
@@ -150,12 +149,13 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): O
     ...entityRelationIds(db, id, 'all'),
   ]
 
-  const ai = deleteAiMemories(db, id, mentions, now)
+  const ai = deleteAiMemories(db, id, mentions)
   const removed = {
     removedItems: ai.removedItems + deleteItemRows(db, [...entityItemIds(db, id, 'all'), ...named]),
     removedRelations: ai.removedRelations + deleteRelationRows(db, entityRelationIds(db, id, 'all')),
     removedNotes: purgeNotes(db, noteIds),
   }
+  const now = nowIso()
   for (const [table, column] of CLEARED_REFERENCES)
     db.run(`UPDATE ${table} SET ${column} = NULL, updated_at = ? WHERE ${column} = ?`, now, id)
   unlinkFromMeetings(db, id, names)
@@ -166,10 +166,10 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete, now: string): O
       task.id,
     )
   for (const nameKey of new Set(names.flatMap(tombstoneKeys).filter(Boolean))) {
-    addTombstone(db, { kind: 'name', ref: id, nameKey, meetingCutoff: now, now })
+    addTombstone(db, { kind: 'name', ref: id, nameKey, meetingCutoff: now })
     db.run('DELETE FROM entity_candidates WHERE name_key = ?', nameKey)
   }
-  addTombstone(db, { kind: 'entity', ref: id, now })
+  addTombstone(db, { kind: 'entity', ref: id })
   deleteEntityRow(db, entity)
   eraseHistory(db, { ids: [id, ...entity.formerIds], mentions, recordIds, noteIds })
   return removed

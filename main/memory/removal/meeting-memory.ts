@@ -92,14 +92,14 @@ function dropSummaries(db: MemoryDb, itemIds: string[], relationIds: string[]): 
 }
 
 /** After a meeting was deleted. The tombstone keeps it deleted, on the account's other devices too. */
-export function purgeMeetingMemory(db: MemoryDb, meetingId: string, now: string): Removal {
+export function purgeMeetingMemory(db: MemoryDb, meetingId: string): Removal {
   return db.tx(() => {
-    addTombstone(db, { kind: 'meeting', ref: meetingId, now })
-    return removeMeetingMemory(db, meetingId, now)
+    addTombstone(db, { kind: 'meeting', ref: meetingId })
+    return removeMeetingMemory(db, meetingId)
   })
 }
 
-export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string): Removal {
+export function removeMeetingMemory(db: MemoryDb, meetingId: string): Removal {
   return db.tx(() => {
     clearMeetingSegments(db, meetingId)
     const items = deleteEvidence(db, meetingId, 'item', 'TRUE')
@@ -124,7 +124,6 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string, now: string
       targetType: 'meeting_link',
       targetId: meetingId,
       summary: 'Removed memory derived from a deleted meeting',
-      now,
     })
     return removal
   })

@@ -40,14 +40,14 @@ async function withMemories() {
   item('owed', { subjectId: 'person:self', ownerId: ANN }, 'edge')
   item('owed and stated', { ...USER_STATED, subjectId: 'person:self', ownerId: ANN })
   learnedRelation(ctx, { id: 'knows', fromId: ANN, toId: 'person:anna', type: 'knows' }, 'old')
-  insertNote(db, { id: 'note', entityId: ANN, text: 'Note', now: TEST_NOW })
+  insertNote(db, { id: 'note', entityId: ANN, text: 'Note' })
   return memory
 }
 
 test.each<[string, (db: MemoryDb) => unknown, string[]]>([
   ['before a meeting is read again', db => resetMeetingEvidence(db, 'old'), ['retracted']],
-  ['when a meeting is deleted', db => purgeMeetingMemory(db, 'old', TEST_NOW), []],
-  ['after the retention period', db => retentionSweep(db, 365, TEST_NOW), []],
+  ['when a meeting is deleted', db => purgeMeetingMemory(db, 'old'), []],
+  ['after the retention period', db => retentionSweep(db, 365), []],
 ])('%s, what only it taught goes', async (_name, remove, alsoKept) => {
   const { db } = await withMemories()
   remove(db)
@@ -59,11 +59,12 @@ test.each<[string, (db: MemoryDb) => unknown, string[]]>([
 test('a purge leaves nothing of the meeting but its tombstone', async () => {
   const { ctx, db } = await withMemories()
   ctx.onMeetingEvent('saved', 'old')
-  purgeMeetingMemory(db, 'old', TEST_NOW)
+  purgeMeetingMemory(db, 'old')
+  const now = new Date().toISOString()
   for (const table of ['evidence', 'segments', 'meeting_entities', 'meeting_speakers'])
     expect(db.column(`SELECT DISTINCT meeting_id FROM ${table}`), table).toEqual(['edge'])
   expect(db.scalar('SELECT COUNT(*) FROM segments_fts')).toBe(1)
-  expect([ctx.jobs.payloadOf('index:old'), ctx.meetingTombstonedAt('old')]).toEqual([undefined, TEST_NOW])
+  expect([ctx.jobs.payloadOf('index:old'), ctx.meetingTombstonedAt('old')]).toEqual([undefined, now])
 })
 
 test('a meeting restored from the trash is in the project that the user had put it in', async () => {
@@ -113,7 +114,7 @@ test('deleting Ann for good leaves Anna alone', async () => {
   const { ctx, db } = await withMemories()
   for (const subjectId of [ANN, 'person:anna']) {
     const changes = [{ action: 'create_item', item: { subjectId } }] as ProposalChange[]
-    insertProposal(db, { source: 'meeting', sourceRef: 'old', title: subjectId, changes, now: TEST_NOW })
+    insertProposal(db, { source: 'meeting', sourceRef: 'old', title: subjectId, changes })
   }
   for (const answer of ['Ann agreed.', 'Anna is planning.'])
     insertRow(db, 'research_tasks', {
@@ -168,7 +169,7 @@ async function withAnnas() {
     propose('person:anna-berg', 'Anna Berg may leave'),
     propose('person:ben', 'Ben has a boat'),
   ]
-  insertProposal(db, { source: 'meeting', sourceRef: 'm', title: '', changes, now: TEST_NOW })
+  insertProposal(db, { source: 'meeting', sourceRef: 'm', title: '', changes })
   db.run(`INSERT INTO entity_summaries VALUES ('person:anna-berg', 'Anna dives.', '', '')`)
   db.run(`UPDATE meeting_entities SET gist = 'Wants to quit' WHERE entity_id = 'person:anna-berg'`)
   for (const [id, subjectId, statement] of [

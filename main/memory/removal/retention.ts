@@ -1,15 +1,15 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceTarget } from '../db/row-types.ts'
-import { utcDayOf } from '../db/times.ts'
+import { nowIso, utcDayOf } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { AUTOMATIC, type Removal, removeLearned } from './meeting-memory.ts'
 
 /** Removes what the AI learned and no meeting has repeated within the retention period. */
-export function retentionSweep(db: MemoryDb, retentionDays: number | null, now: string): Removal {
+export function retentionSweep(db: MemoryDb, retentionDays: number | null): Removal {
   if (!retentionDays || retentionDays <= 0)
     return { removedItems: 0, removedRelations: 0, staleSummaries: [] }
-  const cutoff = utcDayOf(new Date(Math.max(0, Date.parse(now) - retentionDays * DAY_MS)).toISOString())
+  const cutoff = utcDayOf(new Date(Math.max(0, Date.parse(nowIso()) - retentionDays * DAY_MS)).toISOString())
   const agedOut = (type: EvidenceTarget) =>
     db.column(
       `SELECT id FROM ${type}s target WHERE ${AUTOMATIC} AND ? > (
@@ -28,7 +28,6 @@ export function retentionSweep(db: MemoryDb, retentionDays: number | null, now: 
         targetType: 'item',
         targetId: 'retention',
         summary: `Aged out ${removedItems} AI memories older than ${retentionDays} days`,
-        now,
       })
     return removal
   })

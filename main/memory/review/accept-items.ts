@@ -1,12 +1,11 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
-import { isOverOn } from '../../../common/memory/validity.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
+import { dayOf, isOver, nowIso, today } from '../db/times.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
@@ -60,7 +59,7 @@ export function acceptSupersedeItem(decided: Decided): void {
 
 /** A promise with another date is still the same one: the old date would look like a promise that was cancelled. */
 function moveCommitment(decided: Decided, before: ItemRow): void {
-  const { db, now, names, result, change } = decided
+  const { db, names, result, change } = decided
   const { id, subject_id: subjectId, predicate } = before
   const { dueDate = null } = change.item ?? {}
   // the question was about the date, and the wording is the user's own
@@ -73,11 +72,10 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
     db,
     id,
     { statement, objectText, dueDate, dedupeKey, origin: 'user_stated', sticky: true },
-    now,
     names.name(subjectId),
   )!
   if (statement !== before.statement) deleteVector(db, 'item', id)
-  addItemEvidence(db, row, change.evidence, now)
+  addItemEvidence(db, row, change.evidence)
   result.appliedItemIds.push(id)
   result.touched.add(subjectId)
   auditDecision(decided, {
@@ -90,22 +88,22 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
 }
 
 function supersede(decided: Decided, old: ItemRow, by: ItemRow): void {
-  endValue(decided, old, by, by.valid_from ?? dayOf(decided.now))
+  endValue(decided, old, by, by.valid_from ?? today())
 }
 
-function endValue({ db, now }: Decided, old: ItemRow, by: ItemRow, validTo: string): void {
-  const status = isOverOn(dayOf(now), validTo) ? 'superseded' : 'active'
-  updateItemRow(db, old.id, { status, validTo, supersededBy: by.id }, now)
+function endValue({ db }: Decided, old: ItemRow, by: ItemRow, validTo: string): void {
+  const status = isOver(validTo) ? 'superseded' : 'active'
+  updateItemRow(db, old.id, { status, validTo, supersededBy: by.id })
 }
 
 /** The day when a value was heard again in a meeting after the ones that changed it: by then it had returned. */
-function heardAfter({ db, now, change }: Decided, value: ItemRow): string | undefined {
+function heardAfter({ db, change }: Decided, value: ItemRow): string | undefined {
   const changedAt = change.evidence.flatMap(({ meetingDate }) => meetingDate ?? []).sort()
   const date = db.scalar<string>(
     `SELECT m.date FROM evidence e JOIN meetings m ON m.id = e.meeting_id
      WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ? ORDER BY m.date LIMIT 1`,
     value.id,
-    changedAt.at(-1) ?? now,
+    changedAt.at(-1) ?? nowIso(),
   )
   return date && dayOf(date)
 }
@@ -125,12 +123,12 @@ function keepNewestValue(decided: Decided, accepted: ItemRow): void {
 }
 
 export function acceptCompleteItem(decided: Decided): void {
-  const { db, now, change, result } = decided
+  const { db, change, result } = decided
   const item = getItemRow(db, change.targetItemId ?? '')
   if (!item) return
   const { id, status } = item
-  updateItemRow(db, id, { status: 'completed', sticky: true, validTo: deliveryDay(decided, item) }, now)
-  addItemEvidence(db, item, change.evidence, now)
+  updateItemRow(db, id, { status: 'completed', sticky: true, validTo: deliveryDay(decided, item) })
+  addItemEvidence(db, item, change.evidence)
   result.appliedItemIds.push(id)
   result.touched.add(item.subject_id)
   auditDecision(decided, {
@@ -143,13 +141,15 @@ export function acceptCompleteItem(decided: Decided): void {
 }
 
 /** The day when it was heard, which may be long before the user confirms it. */
-function deliveryDay({ db, now, names, change }: Decided, commitment: ItemRow): string {
+function deliveryDay({ db, names, change }: Decided, commitment: ItemRow): string {
   const heard = change.evidence.flatMap(({ meetingDate }) => meetingDate ?? []).sort()[0]
-  return dayOf(heard ?? findCompletionEvent({ db, names, selfName: null }, commitment)?.observed_at ?? now)
+  return dayOf(
+    heard ?? findCompletionEvent({ db, names, selfName: null }, commitment)?.observed_at ?? nowIso(),
+  )
 }
 
 /** The statement is not proposed again from the same lines, and a conflicting row that extraction wrote goes. */
-export function rejectItem({ db, now, change, result }: Decided): void {
+export function rejectItem({ db, change, result }: Decided): void {
   const { changeId, item, relation, evidence, targetItemId, byItemId } = change
   // only the end of the former value was in question
   if (byItemId) return
@@ -160,7 +160,7 @@ export function rejectItem({ db, now, change, result }: Decided): void {
     fromId,
     toId ?? (toName && `name:${toName}`),
   ])
-  if (ids.length > 0) closeLinesAbout(db, { ids, lines: evidence, removedId: changeId }, now)
+  if (ids.length > 0) closeLinesAbout(db, { ids, lines: evidence, removedId: changeId })
   if (!item) return
   const subjectId = item.subjectId ?? `name:${item.subjectName ?? ''}`
   for (const { meetingId, utteranceId, noteId } of evidence) {
@@ -170,7 +170,6 @@ export function rejectItem({ db, now, change, result }: Decided): void {
         kind: 'evidence',
         ref: evidenceKey(meetingId, utteranceId ?? noteId, key),
         nameKey: changeId,
-        now,
       })
   }
   const target = getItemRow(db, targetItemId ?? '')
@@ -202,7 +201,7 @@ function standingItem(db: MemoryDb, dedupeKey: string, besides?: string): string
 
 /** An equal item that is there already is confirmed instead. Nothing is written without a subject. */
 function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | undefined {
-  const { db, now, names, result, decision, change } = decided
+  const { db, names, result, decision, change } = decided
   const { item, evidence, byItemId } = change
   if (!item) return
   const stored = getItemRow(db, byItemId ?? '')
@@ -226,7 +225,6 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
           origin: 'user_stated',
           sticky: true,
         },
-        now,
         names.name(subjectId),
       )!
     : insertItem(
@@ -239,14 +237,14 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
           dedupeKey,
           supersedes,
           status: 'active',
-          observedAt: evidence[0]?.meetingDate ?? now,
+          observedAt: evidence[0]?.meetingDate ?? nowIso(),
           sourceMeetingId: evidence[0]?.meetingId,
           confidence: Math.max(0.9, item.confidence ?? 0),
         },
         names.name(subjectId),
       )
   if (isReworded) deleteVector(db, 'item', row.id)
-  addItemEvidence(db, row, evidence, now)
+  addItemEvidence(db, row, evidence)
   // it was only a name until now
   if (!item.subjectId && subjectId.startsWith('project:')) result.projects.set(subjectId, evidence)
   result.appliedItemIds.push(row.id)

@@ -87,7 +87,6 @@ export async function createNamesakes(
 export function acceptCreateEntity(decided: Decided): void {
   const {
     db,
-    now,
     result,
     change: { entity, evidence },
   } = decided
@@ -97,7 +96,7 @@ export function acceptCreateEntity(decided: Decided): void {
   if (entityId.startsWith('project:')) result.projects.set(entityId, evidence)
   const names = distinctValues([entity.name, entity.formerName]).map(name => `name:${name}`)
   for (const placeholder of [...names, ...linkSpeakersNamed(db, entity.name, entityId)]) {
-    repointEntity(db, placeholder, entityId, now)
+    repointEntity(db, placeholder, entityId)
     result.settled.set(placeholder, entityId)
   }
   result.touched.add(entityId)
@@ -108,7 +107,6 @@ export function acceptCreateEntity(decided: Decided): void {
 export function acceptIdentity(decided: Decided): void {
   const {
     db,
-    now,
     result,
     proposal,
     change: { entity },
@@ -120,7 +118,7 @@ export function acceptIdentity(decided: Decided): void {
   const speakers = meetingId ? linkSpeakersNamed(db, entity.name, entityId, meetingId) : []
   if (meetingId && speakers.length > 0) result.spoke.push({ person: entityId, meetingId })
   for (const placeholder of [`ambiguous:${normalizeNameKey(entity.name)}`, ...speakers]) {
-    repointEntity(db, placeholder, entityId, now, meetingId)
+    repointEntity(db, placeholder, entityId, meetingId)
     result.settled.set(placeholder, entityId)
   }
   result.touched.add(entityId)

@@ -1,7 +1,6 @@
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
-import { isOverOn } from '../../../common/memory/validity.ts'
 import type { MeetingProjectRow, RelationRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
+import { isOver, today } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
 import {
   getRelationRow,
@@ -28,7 +27,6 @@ export function gapsFilled(
 export function acceptCreateRelation(decided: Decided): void {
   const {
     db,
-    now,
     result,
     change: { relation, evidence },
   } = decided
@@ -44,20 +42,20 @@ export function acceptCreateRelation(decided: Decided): void {
   )
   const ownWord = decided.decision.action === 'edit' && relation.label ? { label: relation.label } : {}
   const { id } = known
-    ? updateRelationRow(
-        db,
-        known.id,
-        { ...gapsFilled(known, relation), ...ownWord, origin: 'user_stated', sticky: true },
-        now,
-      )!
+    ? updateRelationRow(db, known.id, {
+        ...gapsFilled(known, relation),
+        ...ownWord,
+        origin: 'user_stated',
+        sticky: true,
+      })!
     : insertRelation(db, {
         ...relation,
         ...confirmedByUser(decided),
         toId,
-        status: isOverOn(dayOf(now), validTo) ? 'ended' : 'active',
+        status: isOver(validTo) ? 'ended' : 'active',
         confidence: 0.95,
       })
-  addRelationEvidence(db, id, evidence, now)
+  addRelationEvidence(db, id, evidence)
   result.appliedRelationIds.push(id)
   result.touched.add(fromId).add(toId)
   if (!known)
@@ -69,15 +67,15 @@ export function acceptCreateRelation(decided: Decided): void {
 }
 
 export function acceptEndRelation(decided: Decided): void {
-  const { db, now, change, result } = decided
+  const { db, change, result } = decided
   const relation = getRelationRow(db, change.targetRelationId ?? '')
   if (!relation) return
-  const proposedEnd = change.relation?.validTo || dayOf(now)
+  const proposedEnd = change.relation?.validTo || today()
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
-  const status = isOverOn(dayOf(now), validTo) ? 'ended' : relation.status
-  updateRelationRow(db, relation.id, { status, validTo, sticky: true }, now)
-  endRolesOf(db, relation, { endedOn: validTo, now })
-  addRelationEvidence(db, relation.id, change.evidence, now)
+  const status = isOver(validTo) ? 'ended' : relation.status
+  updateRelationRow(db, relation.id, { status, validTo, sticky: true })
+  endRolesOf(db, relation, validTo)
+  addRelationEvidence(db, relation.id, change.evidence)
   result.appliedRelationIds.push(relation.id)
   result.touched.add(relation.from_id)
   auditDecision(decided, {

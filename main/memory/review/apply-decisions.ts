@@ -5,6 +5,7 @@ import type {
   ProposalStatus,
 } from '../../../common/memory/proposals.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { nowIso } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
@@ -37,7 +38,7 @@ const ACCEPT: Record<ProposalAction, (decided: Decided) => void> = {
 export function applyProposalDecisions(
   db: MemoryDb,
   { proposalId, decisions }: DecisionRequest,
-  { now, names }: { now: string; names: NameResolver },
+  names: NameResolver,
 ): AppliedDecisions & { undoToken: string | null } {
   return db.tx(() => {
     const proposal = getProposalRow(db, proposalId)
@@ -55,13 +56,13 @@ export function applyProposalDecisions(
     for (const change of changes.filter(isUndecided)) {
       const decision = decisions.find(({ changeId }) => changeId === change.changeId)
       if (!decision) continue
-      const decided = { db, now, names, proposal, decision, result, change: withEdits(change, decision) }
+      const decided = { db, names, proposal, decision, result, change: withEdits(change, decision) }
       if (decision.action === 'reject') reject(decided)
       else ACCEPT[change.action](decided)
       change.decision =
         decision.action === 'reject' ? 'rejected' : decision.action === 'edit' ? 'edited' : 'accepted'
     }
-    writeChanges(db, proposalId, changes, now)
+    writeChanges(db, proposalId, changes)
     // else a change that is accepted later would be stored under a placeholder that nothing resolves any more
     for (const [placeholder, entityId] of result.settled) {
       replaceIdInWaitingChanges(
@@ -71,10 +72,10 @@ export function applyProposalDecisions(
         proposal.source === 'identity' ? proposal.source_ref : null,
       )
     }
-    for (const [projectId, evidence] of result.projects) fileUnderProject(db, projectId, evidence, now)
+    for (const [projectId, evidence] of result.projects) fileUnderProject(db, projectId, evidence)
     if (proposal.source === 'note')
       db.run('UPDATE notes SET proposal_id = ? WHERE id = ?', proposalId, proposal.source_ref)
-    return { ...result, undoToken: auditRejected(db, proposalId, changes, result.rejected, now) }
+    return { ...result, undoToken: auditRejected(db, proposalId, changes, result.rejected) }
   })
 }
 
@@ -84,7 +85,6 @@ function auditRejected(
   proposalId: string,
   changes: readonly ProposalChange[],
   undone: Omit<RejectionUndo, 'proposalId'>,
-  now: string,
 ): string | null {
   const rejected = changes.filter(({ changeId }) => undone.changeIds.includes(changeId))
   if (rejected.length === 0) return null
@@ -96,21 +96,16 @@ function auditRejected(
     summary: `Rejected: ${rejected.map(({ summary }) => summary).join(' · ')}`,
     proposalId,
     undo: { kind: 'restore_rejected', payload: { proposalId, ...undone } },
-    now,
   })
   return undoToken
 }
 
 /** They wait for review again. */
-export function restoreRejected(
-  db: MemoryDb,
-  { proposalId, changeIds, projectLinks }: RejectionUndo,
-  now: string,
-): void {
+export function restoreRejected(db: MemoryDb, { proposalId, changeIds, projectLinks }: RejectionUndo): void {
   const proposal = getProposalRow(db, proposalId)
   const changes = proposal ? changesOf(proposal) : []
   for (const change of changes) if (changeIds.includes(change.changeId)) change.decision = 'pending'
-  writeChanges(db, proposalId, changes, now)
+  writeChanges(db, proposalId, changes)
   for (const changeId of changeIds) reopenLines(db, changeId)
   for (const { status, origin, meeting_id, project_id } of projectLinks)
     db.run(
@@ -122,13 +117,13 @@ export function restoreRejected(
     )
 }
 
-function writeChanges(db: MemoryDb, proposalId: string, changes: ProposalChange[], now: string): void {
+function writeChanges(db: MemoryDb, proposalId: string, changes: ProposalChange[]): void {
   const status = statusOf(changes)
   db.run(
     'UPDATE proposals SET changes_json = ?, status = ?, decided_at = ? WHERE id = ?',
     JSON.stringify(changes),
     status,
-    status === 'pending' ? null : now,
+    status === 'pending' ? null : nowIso(),
     proposalId,
   )
 }

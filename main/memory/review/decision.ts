@@ -16,7 +16,6 @@ import { objectAfterRewording } from '../rules/object-text.ts'
 /** One change of a proposal while the user's answer to it is carried out. */
 export interface Decided {
   db: MemoryDb
-  now: string
   names: NameResolver
   proposal: ProposalRow
   /** With the user's edits. */
@@ -63,12 +62,12 @@ export function firstEntityIdByName(
 }
 
 /** The fields of everything that is written on the user's word. */
-export function confirmedByUser({ proposal, now }: Decided) {
-  return { origin: 'user_stated', sticky: true, createdBy: 'user', proposalId: proposal.id, now } as const
+export function confirmedByUser({ proposal }: Decided) {
+  return { origin: 'user_stated', sticky: true, createdBy: 'user', proposalId: proposal.id } as const
 }
 
 export function auditDecision(
-  { db, change, proposal, now }: Decided,
+  { db, change, proposal }: Decided,
   entry: Pick<NewAudit, 'targetType' | 'targetId' | 'before' | 'after' | 'undo'> & { op?: string },
 ): void {
   insertAudit(db, {
@@ -77,6 +76,5 @@ export function auditDecision(
     actor: 'user',
     summary: change.summary,
     proposalId: proposal.id,
-    now,
   })
 }

@@ -1,13 +1,12 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultEntity } from '../../../common/identity/vault-store.ts'
-import { isOverOn } from '../../../common/memory/validity.ts'
 import { distinctValues, ownValue } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
+import { isOver } from '../db/times.ts'
 import { updateItemRow } from '../rows/items.ts'
 import { pendingEmployment } from '../rows/proposals.ts'
 import { currentEmployment, holdsNow, updateRelationRow } from '../rows/relations.ts'
@@ -63,7 +62,7 @@ export async function leaveRole(ctx: MemoryContext, item: ItemRow): Promise<void
   if (!role || !isRole(item) || person?.kind !== 'person') return
   const before = confirmedRole(db, id)?.object_text
   const job = currentEmployment(db, id)
-  if (job?.role === role) updateRelationRow(db, job.id, { role: before ?? null }, ctx.nowIso())
+  if (job?.role === role) updateRelationRow(db, job.id, { role: before ?? null })
   const value = currentEmployment(db, id)?.role || before
   const ops = Object.keys(person.attributes)
     .filter(key => ['role', 'title'].includes(key) && person.attributes[key] === role)
@@ -78,7 +77,7 @@ export async function leaveRole(ctx: MemoryContext, item: ItemRow): Promise<void
 export async function returnRole(ctx: MemoryContext, item: ItemRow): Promise<void> {
   if (!isRole(item) || item.status !== 'active') return
   const job = currentEmployment(ctx.db, item.subject_id)
-  if (job && !job.role) updateRelationRow(ctx.db, job.id, { role: item.object_text }, ctx.nowIso())
+  if (job && !job.role) updateRelationRow(ctx.db, job.id, { role: item.object_text })
   await syncEmploymentAttributes(ctx, [item], [])
 }
 
@@ -109,7 +108,7 @@ function followNewRole(ctx: MemoryContext, personId: string): void {
     job.id,
   )
   if (role.observed_at > (jobRoleSince ?? job.created_at))
-    updateRelationRow(db, job.id, { role: role.object_text }, ctx.nowIso())
+    updateRelationRow(db, job.id, { role: role.object_text })
 }
 
 function attributeChanges(ctx: MemoryContext, { id, attributes }: VaultEntity): VaultOp[] {
@@ -138,11 +137,7 @@ function wasRoleOfEndedJob(db: MemoryDb, personId: string, role: unknown): boole
 }
 
 /** The role that a person had with an employer ends with the employment, unless they still have it after that. */
-export function endRolesOf(
-  db: MemoryDb,
-  { type, from_id, to_id, role }: RelationRow,
-  { endedOn, now }: { endedOn: string; now: string },
-): void {
+export function endRolesOf(db: MemoryDb, { type, from_id, to_id, role }: RelationRow, endedOn: string): void {
   if (type !== 'works_at') return
   const organisation = db.scalar<string>('SELECT name_key FROM entity_index WHERE id = ?', to_id)
   const roles = db
@@ -158,8 +153,8 @@ export function endRolesOf(
       ({ object_text, statement }) =>
         object_text === role || (organisation && containsName(normalizeNameKey(statement), organisation)),
     )
-  const status = isOverOn(dayOf(now), endedOn) ? 'superseded' : 'active'
-  for (const { id } of roles) updateItemRow(db, id, { status, validTo: endedOn }, now)
+  const status = isOver(endedOn) ? 'superseded' : 'active'
+  for (const { id } of roles) updateItemRow(db, id, { status, validTo: endedOn })
 }
 
 function hasLeft(db: MemoryDb, personId: string, organisation: unknown): boolean {

@@ -35,7 +35,7 @@ export function endedBy({ db, names, lang }: Asking, former: ItemRow, later: Ite
 
 /** Two names that turn out to mean the same may each have a price or a role. */
 export function askWhichValueHolds(ctx: ReadContext, entityId: string): void {
-  const { db, lang, nowIso: now } = ctx
+  const { db, lang } = ctx
   const values = db
     .all<ItemRow>(
       `SELECT * FROM items WHERE subject_id = ? AND status = 'active' ORDER BY observed_at DESC, rid DESC`,
@@ -47,6 +47,6 @@ export function askWhichValueHolds(ctx: ReadContext, entityId: string): void {
     if (!later || isSameValue(rowValue(former), rowValue(later))) continue
     const sourceRef = later.source_meeting_id
     const title = ProposalTexts.meetingUpdatesTitle(getMeetingRow(db, sourceRef ?? '')?.title ?? '', lang)
-    insertProposal(db, { source: 'meeting', sourceRef, title, changes: [endedBy(ctx, former, later)], now })
+    insertProposal(db, { source: 'meeting', sourceRef, title, changes: [endedBy(ctx, former, later)] })
   }
 }

@@ -1,6 +1,7 @@
 import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { nowIso } from '../db/times.ts'
 import { editWaitingChanges } from '../rows/waiting-changes.ts'
 
 export function linkToProject(db: MemoryDb, meetingId: string, projectId: string): void {
@@ -13,12 +14,7 @@ export function linkToProject(db: MemoryDb, meetingId: string, projectId: string
 }
 
 /** Gives a project that was only a name until now the meetings, and the items from the lines, that spoke of it. */
-export function fileUnderProject(
-  db: MemoryDb,
-  projectId: string,
-  evidence: readonly EvidenceRef[],
-  now: string,
-): void {
+export function fileUnderProject(db: MemoryDb, projectId: string, evidence: readonly EvidenceRef[]): void {
   for (const meetingId of distinctValues(evidence.map(line => line.meetingId))) {
     linkToProject(db, meetingId, projectId)
     const lines = new Set(evidence.filter(line => line.meetingId === meetingId).map(line => line.utteranceId))
@@ -27,7 +23,7 @@ export function fileUnderProject(
         `UPDATE items SET context_project_id = ?, updated_at = ? WHERE context_project_id IS NULL AND id IN (
            SELECT target_id FROM evidence WHERE target_type = 'item' AND meeting_id = ? AND utterance_id = ?)`,
         projectId,
-        now,
+        nowIso(),
         meetingId,
         utteranceId,
       )

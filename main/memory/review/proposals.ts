@@ -61,11 +61,7 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
     ...decision,
     chosenEntityId: namesakes.get(decision.changeId) ?? decision.chosenEntityId,
   }))
-  const applied = applyProposalDecisions(
-    db,
-    { ...request, decisions },
-    { now: ctx.nowIso(), names: ctx.names() },
-  )
+  const applied = applyProposalDecisions(db, { ...request, decisions }, ctx.names())
   for (const id of new Set(applied.settled.values())) askWhichValueHolds(ctx.readCtx(), id)
   for (const id of applied.touched) {
     if (!id.startsWith('project:') && getEntityRow(db, id)) queueEntitySummary(ctx, id, 15)

@@ -246,7 +246,7 @@ test('a promise that the user deletes takes along what waits for it, until that 
   await hold('one', 1, ['Bo', 'I will send the signed lease', ...promise('Bo', 'Bo sends the signed lease')])
   const id = db.scalar<string>('SELECT id FROM items')!
   const change = newChange({ action: 'complete_item', summary: 'Mark done', reason: '', targetItemId: id })
-  insertProposal(db, { source: 'meeting', sourceRef: 'two', title: '', changes: [change], now: ctx.nowIso() })
+  insertProposal(db, { source: 'meeting', sourceRef: 'two', title: '', changes: [change] })
   const token = deleteItem(ctx, id)
   expect(pending()).toEqual([])
   await undo(ctx, token)

@@ -5,22 +5,16 @@ import { addEvidence } from './evidence.ts'
 import { deleteItemRows } from './items.ts'
 
 /** True when any of it was new. */
-export function addItemEvidence(
-  db: MemoryDb,
-  item: ItemRow,
-  evidence: readonly EvidenceRef[],
-  now: string,
-): boolean {
-  return evidence.map(entry => addEvidence(db, 'item', item.id, entry, item.dedupe_key, now)).includes(true)
+export function addItemEvidence(db: MemoryDb, item: ItemRow, evidence: readonly EvidenceRef[]): boolean {
+  return evidence.map(entry => addEvidence(db, 'item', item.id, entry, item.dedupe_key)).includes(true)
 }
 
 export function addRelationEvidence(
   db: MemoryDb,
   relationId: string,
   evidence: readonly EvidenceRef[],
-  now: string,
 ): void {
-  for (const entry of evidence) addEvidence(db, 'relation', relationId, entry, relationId, now)
+  for (const entry of evidence) addEvidence(db, 'relation', relationId, entry, relationId)
 }
 
 /** Folds items into another: it takes the quotes that it lacks, and they are deleted. */

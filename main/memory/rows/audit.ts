@@ -3,6 +3,7 @@ import { isRecord, parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { createUndo, type UndoRecord, usableToken } from './undo-records.ts'
 import { insertRow } from './write-row.ts'
 
@@ -17,7 +18,6 @@ export interface NewAudit {
   summary: string
   proposalId?: string | null
   undo?: UndoRecord
-  now: string
   at?: string
 }
 
@@ -30,10 +30,10 @@ export function insertAudit(
 export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoToken: string | null }
 export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoToken: string | null } {
   const id = entry.id ?? newId('au')
-  const undoToken = entry.undo ? createUndo(db, entry.undo, entry.now) : null
+  const undoToken = entry.undo ? createUndo(db, entry.undo) : null
   insertRow(db, 'audit', {
     id,
-    at: entry.at ?? entry.now,
+    at: entry.at ?? nowIso(),
     actor: entry.actor,
     op: entry.op,
     target_type: entry.targetType,
@@ -47,7 +47,7 @@ export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoTo
   return { id, undoToken }
 }
 
-export function auditView({ db, nowIso }: { db: MemoryDb; nowIso: string }, row: AuditRow): MemoryAuditEntry {
+export function auditView(db: MemoryDb, row: AuditRow): MemoryAuditEntry {
   const after = row.op === 'update_item' && parseJson(row.after_json ?? '')
   return {
     id: row.id,
@@ -57,6 +57,6 @@ export function auditView({ db, nowIso }: { db: MemoryDb; nowIso: string }, row:
     summary: row.summary,
     targetType: row.target_type,
     targetId: row.target_id,
-    undoToken: usableToken(db, row.undo_token, nowIso),
+    undoToken: usableToken(db, row.undo_token),
   }
 }

@@ -3,6 +3,7 @@ import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, EvidenceTarget } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { insertRow } from './write-row.ts'
 
 const LONGEST_QUOTE = 300
@@ -14,7 +15,6 @@ export function addEvidence(
   targetId: string,
   evidence: Partial<EvidenceRef>,
   keyBasis: string,
-  now: string,
 ): boolean {
   const { meetingId, utteranceId, noteId } = evidence
   const known = db.get(
@@ -43,7 +43,7 @@ export function addEvidence(
     verified: Boolean(evidence.verified),
     legacy: Boolean(evidence.legacy),
     evidence_key: evidenceKey(meetingId, utteranceId ?? noteId, keyBasis),
-    created_at: now,
+    created_at: nowIso(),
   })
 }
 

@@ -6,6 +6,7 @@ import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { deleteEvidenceOf } from './evidence.ts'
 import { deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
 
@@ -26,7 +27,6 @@ export interface NewItem extends Omit<ProposedItem, 'subjectName'> {
   legacyFactId?: string | null
   proposalId?: string | null
   createdBy: string
-  now: string
 }
 
 export type ItemRowPatch = ItemPatch & { origin?: MemoryOrigin; sticky?: boolean; dedupeKey?: string }
@@ -70,6 +70,7 @@ export function getItemByLegacyFact(db: MemoryDb, legacyFactId: string): ItemRow
 
 export function insertItem(db: MemoryDb, item: NewItem, subjectName: string): ItemRow {
   const id = item.id ?? newId('mi')
+  const now = nowIso()
   insertRow(db, 'items', {
     id,
     ...Object.fromEntries(FIELDS.map(field => [ITEM_COLUMNS[field], item[field]])),
@@ -80,8 +81,8 @@ export function insertItem(db: MemoryDb, item: NewItem, subjectName: string): It
     source_meeting_id: item.sourceMeetingId,
     legacy_fact_id: item.legacyFactId,
     created_by: item.createdBy,
-    created_at: item.now,
-    updated_at: item.now,
+    created_at: now,
+    updated_at: now,
   })
   const row = getItemRow(db, id)!
   reindexItemFts(db, row, subjectName)
@@ -93,10 +94,9 @@ export function updateItemRow(
   db: MemoryDb,
   id: string,
   patch: ItemRowPatch,
-  now: string,
   subjectName?: string,
 ): ItemRow | undefined {
-  updateRow(db, 'items', id, ITEM_COLUMNS, patch, now)
+  updateRow(db, 'items', id, ITEM_COLUMNS, patch)
   const row = getItemRow(db, id)
   if (row && subjectName !== undefined) reindexItemFts(db, row, subjectName)
   return row

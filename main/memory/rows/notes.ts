@@ -3,6 +3,7 @@ import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { AWAITS_REVIEW } from './proposals.ts'
 import { deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
 
@@ -18,7 +19,6 @@ export interface NewNote {
   source?: string
   legacy?: boolean
   createdAt?: string
-  now: string
 }
 
 type NotePatch = Partial<
@@ -46,6 +46,7 @@ export function getNoteRow(db: MemoryDb, id: string): NoteRow | undefined {
 
 export function insertNote(db: MemoryDb, note: NewNote): NoteRow {
   const id = note.id ?? newId('note')
+  const now = nowIso()
   insertRow(db, 'notes', {
     id,
     entity_id: note.entityId,
@@ -56,32 +57,33 @@ export function insertNote(db: MemoryDb, note: NewNote): NoteRow {
     pinned: Boolean(note.pinned),
     source: note.source,
     legacy: Boolean(note.legacy),
-    created_at: note.createdAt ?? note.now,
-    updated_at: note.now,
+    created_at: note.createdAt ?? now,
+    updated_at: now,
   })
   return reindexed(db, id)!
 }
 
-export function updateNoteRow(db: MemoryDb, id: string, patch: NotePatch, now: string): NoteRow | undefined {
-  updateRow(db, 'notes', id, NOTE_COLUMNS, patch, now)
+export function updateNoteRow(db: MemoryDb, id: string, patch: NotePatch): NoteRow | undefined {
+  updateRow(db, 'notes', id, NOTE_COLUMNS, patch)
   return reindexed(db, id)
 }
 
-export function updateNoteText(db: MemoryDb, id: string, text: string, now: string): NoteRow | undefined {
-  return updateNoteRow(db, id, { text }, now)
+export function updateNoteText(db: MemoryDb, id: string, text: string): NoteRow | undefined {
+  return updateNoteRow(db, id, { text })
 }
 
 /** What waits for review from the note goes with it. */
-export function softDeleteNote(db: MemoryDb, id: string, now: string): NoteRow | undefined {
+export function softDeleteNote(db: MemoryDb, id: string): NoteRow | undefined {
+  const now = nowIso()
   db.run(
     `UPDATE proposals SET status = 'expired', decided_at = ? WHERE source = 'note' AND source_ref = ? AND ${AWAITS_REVIEW}`,
     now,
     id,
   )
-  return updateNoteRow(db, id, { deletedAt: now }, now)
+  return updateNoteRow(db, id, { deletedAt: now })
 }
 
-export function restoreNote(db: MemoryDb, id: string, now: string): NoteRow | undefined {
+export function restoreNote(db: MemoryDb, id: string): NoteRow | undefined {
   db.run(
     `UPDATE proposals SET decided_at = NULL,
        status = CASE WHEN changes_json GLOB '*"decision":"[are]*' THEN 'partial' ELSE 'pending' END
@@ -89,7 +91,7 @@ export function restoreNote(db: MemoryDb, id: string, now: string): NoteRow | un
      AND decided_at = (SELECT deleted_at FROM notes WHERE id = ?1)`,
     id,
   )
-  return updateNoteRow(db, id, { deletedAt: null }, now)
+  return updateNoteRow(db, id, { deletedAt: null })
 }
 
 /** For good, with their full-text rows and vectors. Returns how many there were. */

@@ -3,6 +3,7 @@ import { parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { currentEmployment } from './relations.ts'
 import { insertRow } from './write-row.ts'
 
@@ -13,7 +14,6 @@ interface NewProposal {
   entityId?: string | null
   originalText?: string | null
   changes: ProposalChange[]
-  now: string
 }
 
 interface PendingEmployment {
@@ -38,7 +38,7 @@ export function insertProposal(db: MemoryDb, proposal: NewProposal): ProposalRow
     entity_id: proposal.entityId,
     original_text: proposal.originalText,
     changes_json: JSON.stringify(proposal.changes),
-    created_at: proposal.now,
+    created_at: nowIso(),
   })
   return getProposalRow(db, id)!
 }

@@ -2,7 +2,7 @@ import type { MemoryOrigin, RelationStatus, RelationType } from '../../../common
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
-import { today } from '../db/times.ts'
+import { nowIso, today } from '../db/times.ts'
 import { deleteEvidenceOf, RELATION_NOT_EXCLUDED } from './evidence.ts'
 import { insertRow, updateRow } from './write-row.ts'
 
@@ -28,7 +28,6 @@ export interface NewRelation extends RelationFields {
   legacyRelationshipId?: string | null
   proposalId?: string | null
   createdBy: string
-  now: string
 }
 
 export type RelationRowPatch = Partial<RelationFields>
@@ -87,6 +86,7 @@ export function currentEmployers(db: MemoryDb): ReadonlyMap<string, string> {
 
 export function insertRelation(db: MemoryDb, relation: NewRelation): RelationRow {
   const id = relation.id ?? newId('rel')
+  const now = nowIso()
   insertRow(db, 'relations', {
     id,
     ...Object.fromEntries(FIELDS.map(field => [RELATION_COLUMNS[field], relation[field]])),
@@ -96,8 +96,8 @@ export function insertRelation(db: MemoryDb, relation: NewRelation): RelationRow
     legacy_relationship_id: relation.legacyRelationshipId,
     proposal_id: relation.proposalId,
     created_by: relation.createdBy,
-    created_at: relation.now,
-    updated_at: relation.now,
+    created_at: now,
+    updated_at: now,
   })
   return getRelationRow(db, id)!
 }
@@ -106,9 +106,8 @@ export function updateRelationRow(
   db: MemoryDb,
   id: string,
   patch: RelationRowPatch,
-  now: string,
 ): RelationRow | undefined {
-  updateRow(db, 'relations', id, RELATION_COLUMNS, patch, now)
+  updateRow(db, 'relations', id, RELATION_COLUMNS, patch)
   return getRelationRow(db, id)
 }
 

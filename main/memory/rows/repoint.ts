@@ -1,14 +1,10 @@
 import type { MemoryDb } from '../db/memory-db.ts'
+import { nowIso } from '../db/times.ts'
 
 /** Puts an entity in a placeholder's place; among items, only in those of the meeting or note `sourceRef` if given. Returns the item fields changed. */
-export function repointEntity(
-  db: MemoryDb,
-  oldId: string,
-  newId: string,
-  now: string,
-  sourceRef?: string | null,
-): number {
+export function repointEntity(db: MemoryDb, oldId: string, newId: string, sourceRef?: string | null): number {
   let changed = 0
+  const now = nowIso()
   for (const column of ['subject_id', 'owner_id', 'counterparty_id']) {
     changed += db.run(
       `UPDATE items SET ${column} = ?, updated_at = ?

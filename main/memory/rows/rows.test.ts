@@ -63,12 +63,10 @@ test('an item is found once it no longer waits for review, and has one quote fro
   )
   const hits = () => db.scalar(`SELECT COUNT(*) FROM items_fts WHERE items_fts MATCH 'ann sail'`)
   expect(hits()).toBe(0)
-  updateItemRow(db, id, { status: 'active' }, TEST_NOW, 'Ann')
+  updateItemRow(db, id, { status: 'active' }, 'Ann')
   expect(hits()).toBe(1)
   expect(
-    ['u1', 'u2'].map(utteranceId =>
-      addEvidence(db, 'item', id, { meetingId: 'm1', utteranceId }, '', TEST_NOW),
-    ),
+    ['u1', 'u2'].map(utteranceId => addEvidence(db, 'item', id, { meetingId: 'm1', utteranceId }, '')),
   ).toEqual([false, true])
 })
 
@@ -94,7 +92,7 @@ test('the entity copy follows the store, and an entity keeps its row number', as
 
 test('a deletion on a device with an earlier version holds for a Japanese name', async () => {
   const { db } = await openTestMemory()
-  addTombstone(db, { kind: 'name', ref: 'person:田中-太郎', nameKey: '田中 太郎', now: TEST_NOW })
+  addTombstone(db, { kind: 'name', ref: 'person:田中-太郎', nameKey: '田中 太郎' })
   expect(['田中 太郎さん', '田中 次郎'].map(name => nameTombstone(db, name)?.kind)).toEqual([
     'name',
     undefined,

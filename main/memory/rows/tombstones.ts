@@ -6,6 +6,7 @@ import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { evidenceForTarget } from './evidence.ts'
 
 /** `ref` is an evidence key for "evidence", a `relationKey` for "relation", and otherwise the thing's id. */
@@ -18,7 +19,6 @@ interface NewTombstone {
   nameKey?: string | null
   /** Meetings from before this time can't bring it back; later ones can. */
   meetingCutoff?: string | null
-  now: string
 }
 
 interface NameTombstone {
@@ -28,7 +28,7 @@ interface NameTombstone {
   meeting_cutoff: string | null
 }
 
-export function addTombstone(db: MemoryDb, { kind, ref, nameKey, meetingCutoff, now }: NewTombstone): void {
+export function addTombstone(db: MemoryDb, { kind, ref, nameKey, meetingCutoff }: NewTombstone): void {
   db.run(
     'INSERT OR REPLACE INTO tombstones (id, kind, ref, name_key, meeting_cutoff, created_at) VALUES (?, ?, ?, ?, ?, ?)',
     `ts_${kind}_${hash64(`${ref}|${nameKey ?? ''}`)}`,
@@ -36,7 +36,7 @@ export function addTombstone(db: MemoryDb, { kind, ref, nameKey, meetingCutoff, 
     ref,
     nameKey,
     meetingCutoff,
-    now,
+    nowIso(),
   )
 }
 
@@ -81,8 +81,8 @@ const correctedLineKey = (meetingId: string | null | undefined, utteranceId: str
   evidenceKey(meetingId, utteranceId, 'corrected')
 
 /** What the user removed from a line doesn't speak against the words that they put there since. */
-export function noteCorrectedLine(db: MemoryDb, meetingId: string, utteranceId: string, now: string): void {
-  addTombstone(db, { kind: 'evidence', ref: correctedLineKey(meetingId, utteranceId), now })
+export function noteCorrectedLine(db: MemoryDb, meetingId: string, utteranceId: string): void {
+  addTombstone(db, { kind: 'evidence', ref: correctedLineKey(meetingId, utteranceId) })
 }
 
 export function lineCorrectedAt(
@@ -96,10 +96,10 @@ export function lineCorrectedAt(
 }
 
 /** The item isn't learned again from any line that it came from. */
-export function tombstoneItemEvidence(db: MemoryDb, item: ItemRow, now: string): void {
+export function tombstoneItemEvidence(db: MemoryDb, item: ItemRow): void {
   const evidence = evidenceForTarget(db, 'item', item.id)
-  for (const ref of evidenceTombstones(item, evidence)) addTombstone(db, { kind: 'evidence', ref, now })
-  closeLines(db, item, now)
+  for (const ref of evidenceTombstones(item, evidence)) addTombstone(db, { kind: 'evidence', ref })
+  closeLines(db, item)
 }
 
 /** After the removal was undone. */
@@ -113,7 +113,7 @@ export function clearItemTombstones(db: MemoryDb, item: ItemRow, evidence: reado
  * A model puts what it reads in other words the next time, as another kind or under another predicate. So the lines
  * of what the user removed, ended or corrected give nothing more about its subject than what is known from them.
  */
-export function closeLines(db: MemoryDb, row: ItemRow | RelationRow, now: string): void {
+export function closeLines(db: MemoryDb, row: ItemRow | RelationRow): void {
   const isItem = 'subject_id' in row
   const ids = isItem
     ? [row.subject_id, row.original_subject_id, row.context_project_id]
@@ -123,13 +123,12 @@ export function closeLines(db: MemoryDb, row: ItemRow | RelationRow, now: string
     utteranceId: line.utterance_id,
     speakerEntityId: line.speaker_entity_id,
   }))
-  closeLinesAbout(db, { ids: distinctValues(ids), lines, removedId: row.id }, now)
+  closeLinesAbout(db, { ids: distinctValues(ids), lines, removedId: row.id })
 }
 
 export function closeLinesAbout(
   db: MemoryDb,
   { ids, lines, removedId }: { ids: string[]; lines: Array<Partial<EvidenceRef>>; removedId: string },
-  now: string,
 ): void {
   const merged = ids.flatMap(id =>
     db.column(
@@ -147,7 +146,6 @@ export function closeLinesAbout(
         kind: 'evidence',
         ref: closedLineKey(meetingId, utteranceId, id),
         nameKey: removedId,
-        now,
       })
   }
 }
@@ -200,9 +198,9 @@ export function relationTombstoneRef(row: Pick<RelationRow, 'from_id' | 'type' |
   return relationKey(row.from_id, row.type, row.to_id)
 }
 
-export function tombstoneRelation(db: MemoryDb, row: RelationRow, now: string): void {
-  addTombstone(db, { kind: 'relation', ref: relationTombstoneRef(row), now })
-  closeLines(db, row, now)
+export function tombstoneRelation(db: MemoryDb, row: RelationRow): void {
+  addTombstone(db, { kind: 'relation', ref: relationTombstoneRef(row) })
+  closeLines(db, row)
 }
 
 /** After the removal was undone. */

@@ -13,7 +13,7 @@ import type {
   ProposalRow,
   RelationRow,
 } from '../db/row-types.ts'
-import { addDays } from '../db/times.ts'
+import { addDays, nowIso } from '../db/times.ts'
 import { insertRow } from './write-row.ts'
 
 export type EntityScopeUndo =
@@ -79,12 +79,8 @@ export type UndoRecord =
 
 const UNDO_TTL_DAYS = 30
 
-export function createUndo(
-  db: MemoryDb,
-  { kind, payload }: UndoRecord,
-  now: string,
-  token = newId('undo'),
-): string {
+export function createUndo(db: MemoryDb, { kind, payload }: UndoRecord, token = newId('undo')): string {
+  const now = nowIso()
   insertRow(db, 'undo', {
     token,
     kind,
@@ -96,24 +92,26 @@ export function createUndo(
 }
 
 /** The token for as long as it takes its change back. */
-export function usableToken(db: MemoryDb, token: string | null, now: string): string | null {
-  return db.scalar<string>('SELECT token FROM undo WHERE token = ? AND expires_at >= ?', token, now) ?? null
+export function usableToken(db: MemoryDb, token: string | null): string | null {
+  return (
+    db.scalar<string>('SELECT token FROM undo WHERE token = ? AND expires_at >= ?', token, nowIso()) ?? null
+  )
 }
 
 /** Null for a token that is unknown, spent, expired or unreadable. */
-export function readUndo(db: MemoryDb, token: string, now: string): UndoRecord | null {
+export function readUndo(db: MemoryDb, token: string): UndoRecord | null {
   const row = db.get<{ kind: string; payload_json: string }>(
     'SELECT kind, payload_json FROM undo WHERE token = ? AND expires_at >= ?',
     token,
-    now,
+    nowIso(),
   )
   const payload = row && parseJson(row.payload_json)
   return row && isRecord(payload) ? ({ kind: row.kind, payload } as UndoRecord) : null
 }
 
 /** Belongs in the reversal's transaction, so that a reversal that fails can be tried again. False when already spent. */
-export function spendUndo(db: MemoryDb, token: string, now: string): boolean {
+export function spendUndo(db: MemoryDb, token: string): boolean {
   if (db.run('DELETE FROM undo WHERE token = ?', token).changes === 0) return false
-  db.run('UPDATE audit SET undone_at = ? WHERE undo_token = ?', now, token)
+  db.run('UPDATE audit SET undone_at = ? WHERE undo_token = ?', nowIso(), token)
   return true
 }

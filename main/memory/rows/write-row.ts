@@ -1,4 +1,5 @@
 import type { MemoryDb, SqlValue } from '../db/memory-db.ts'
+import { nowIso } from '../db/times.ts'
 
 type Columns = Record<string, SqlValue>
 
@@ -21,14 +22,13 @@ export function updateRow(
   id: string,
   columns: Readonly<Record<string, string>>,
   patch: Columns,
-  now: string,
 ): void {
   const changed = Object.entries(columns).filter(([field]) => patch[field] !== undefined)
   if (changed.length === 0) return
   db.run(
     `UPDATE ${table} SET ${changed.map(([, column]) => `${column} = ?`).join(', ')}, updated_at = ? WHERE id = ?`,
     ...changed.map(([field]) => patch[field]),
-    now,
+    nowIso(),
     id,
   )
 }

@@ -285,11 +285,10 @@ test('"what did I promise" lists the open promises, overdue first, with the pass
         observedAt: TEST_NOW,
         confidence: 0.8,
         createdBy: 'test',
-        now: TEST_NOW,
       },
       'Ada',
     )
-    addEvidence(db, 'item', id, { meetingId, startSec: 0, quote: statement }, id, TEST_NOW)
+    addEvidence(db, 'item', id, { meetingId, startSec: 0, quote: statement }, id)
   }
   const result = await ask('What did I promise?')
   expect(result.items.map(({ statement }) => statement)).toEqual(['Send the quote', 'Book a table'])

@@ -37,7 +37,7 @@ export async function exportTo(ctx: MemoryContext, path: string): Promise<Memory
   )
   const proposals = await views('SELECT * FROM proposals', (row: ProposalRow) => proposalView(row))
   const audit = await views('SELECT * FROM audit ORDER BY at DESC LIMIT 10000', (row: AuditRow) =>
-    auditView({ db, nowIso }, row),
+    auditView(db, row),
   )
   await replaceJsonFile(
     path,

@@ -30,7 +30,7 @@ export class IdentityMirror implements MemoryIdentity {
     const before = this.#store
     this.#store = store
     const { db } = this.#ctx
-    const { meetingsToRead, staleSummaries } = followIdentity(db, before, store, this.#ctx.nowIso())
+    const { meetingsToRead, staleSummaries } = followIdentity(db, before, store)
     if (meetingsToRead) queueReconcile(this.#ctx)
     for (const entityId of staleSummaries) queueEntitySummary(this.#ctx, entityId, 70)
   }

@@ -211,12 +211,7 @@ export class MemoryService implements MemoryContext {
   async #migrate(): Promise<void> {
     try {
       const path = this.#deps.identity.filePath()
-      const { pendingOrgOps, orgOpsSource } = migrateVaultToDb(
-        this.db,
-        this.identity.store,
-        path,
-        this.nowIso(),
-      )
+      const { pendingOrgOps, orgOpsSource } = migrateVaultToDb(this.db, this.identity.store, path)
       this.migrated = true
       if (pendingOrgOps.length > 0) await this.identity.applyOps(pendingOrgOps, orgOpsSource)
     } catch (error) {

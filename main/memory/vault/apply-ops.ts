@@ -10,7 +10,7 @@ import { isText } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
+import { nowIso, today } from '../db/times.ts'
 import { forgetItem, rewriteItem, supersedeSingleValuedItems } from '../edits/items.ts'
 import { endRelationRow, forgetRelation, relationLine } from '../edits/relations.ts'
 import { USER_STATED } from '../edits/stated.ts'
@@ -28,7 +28,6 @@ interface Run {
   db: MemoryDb
   store: VaultStore
   names: NameResolver
-  now: string
   provenance: ReturnType<typeof provenanceOf>
   actor: string
 }
@@ -46,7 +45,7 @@ export function applyLegacyMemoryOps(
   if (ops.length === 0) return []
   const provenance = provenanceOf(source, 'extraction:legacy')
   const actor = provenance.sticky ? provenance.createdBy : 'extraction'
-  const run: Run = { db: ctx.db, store, names: ctx.names(), now: ctx.nowIso(), provenance, actor }
+  const run: Run = { db: ctx.db, store, names: ctx.names(), provenance, actor }
   const effects = ctx.db.tx(() => {
     const corrected = provenance.sticky && correctInPlace(ctx, run, ops)
     if (corrected) return [{ ...corrected, op: ops[1]! }]
@@ -106,7 +105,7 @@ function rewordFact(
   id: string,
   { subject, predicate, object }: VaultOpOf<'setFact'>,
 ): Effect {
-  const { db, names, now, actor } = run
+  const { db, names, actor } = run
   const before = factRow(db, id)
   if (before?.status !== 'active' || before.subject_id !== entityOf(run, subject)) return
   if (before.predicate !== predicate || !isText(object)) return
@@ -114,7 +113,7 @@ function rewordFact(
   const same = activeItem(db, dedupeKey)
   if (same && same.id !== before.id) return
 
-  if (before.origin !== 'user_stated') tombstoneItemEvidence(db, before, now)
+  if (before.origin !== 'user_stated') tombstoneItemEvidence(db, before)
   const { statement, object_text: value } = before
   const wording =
     (value ?? statement) === statement
@@ -127,7 +126,7 @@ function rewordFact(
           objectText: object,
         }
   const row = rewriteItem(ctx, before, { ...wording, ...USER_STATED, dedupeKey })
-  supersedeSingleValuedItems(db, row, now)
+  supersedeSingleValuedItems(db, row)
   const line = `${names.name(row.subject_id)} ${predicate}: ${object}`
   insertAudit(db, {
     actor,
@@ -138,7 +137,6 @@ function rewordFact(
     after: wording,
     summary: line,
     undo: { kind: 'restore_item', payload: { row: before } },
-    now,
   })
   return { touched: [row.subject_id], line }
 }
@@ -148,7 +146,7 @@ function retypeRelationship(
   id: string,
   { from, to, type: words }: VaultOpOf<'addRelationship'>,
 ): Effect {
-  const { db, names, now, actor } = run
+  const { db, names, actor } = run
   const before = relationshipRow(db, id)
   if (before?.status !== 'active' || !isText(words)) return
   if (before.from_id !== entityOf(run, from) || before.to_id !== entityOf(run, to)) return
@@ -156,8 +154,8 @@ function retypeRelationship(
   const same = activeRelation(db, before.from_id, before.to_id, type, label)
   if (same && same.id !== before.id) return
 
-  tombstoneRelation(db, before, now)
-  const row = updateRelationRow(db, before.id, { ...USER_STATED, type, label }, now)!
+  tombstoneRelation(db, before)
+  const row = updateRelationRow(db, before.id, { ...USER_STATED, type, label })!
   const line = relationLine(row, names)
   insertAudit(db, {
     actor,
@@ -167,7 +165,6 @@ function retypeRelationship(
     before,
     summary: line,
     undo: { kind: 'restore_relation', payload: { row: before } },
-    now,
   })
   return { touched: [row.from_id, row.to_id], line }
 }
@@ -215,14 +212,14 @@ function entityOf({ store }: Run, name: string): string | null {
 }
 
 function setFact(run: Run, subject: string, predicate: string, value: string | number): Effect {
-  const { db, names, now, provenance, actor } = run
+  const { db, names, provenance, actor } = run
   const subjectId = entityOf(run, subject)
   const object = typeof value === 'number' ? String(value) : value
   if (!subjectId || !isText(predicate) || !isText(object)) return
   const same = activeItem(db, itemDedupeKey(subjectId, predicate, object))
   if (same) {
     if (!provenance.sticky || same.sticky) return
-    updateItemRow(db, same.id, USER_STATED, now)
+    updateItemRow(db, same.id, USER_STATED)
     return { touched: [subjectId] }
   }
   const stated = `SELECT 1 FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND sticky`
@@ -239,12 +236,11 @@ function setFact(run: Run, subject: string, predicate: string, value: string | n
       predicate,
       statement: factStatement(predicate, object),
       objectText: object,
-      observedAt: now,
-      now,
+      observedAt: nowIso(),
     },
     names.name(subjectId),
   )
-  if (provenance.sticky) supersedeSingleValuedItems(db, row, now)
+  if (provenance.sticky) supersedeSingleValuedItems(db, row)
   const line = `${names.name(subjectId)} ${predicate}: ${object}`
   insertAudit(db, {
     actor,
@@ -254,13 +250,12 @@ function setFact(run: Run, subject: string, predicate: string, value: string | n
     after: { predicate, object },
     summary: line,
     undo: { kind: 'delete_item', payload: { id: row.id } },
-    now,
   })
   return { touched: [subjectId], line }
 }
 
 function addRelationship(run: Run, from: string, to: string, words: string): Effect {
-  const { db, names, now, provenance, actor } = run
+  const { db, names, provenance, actor } = run
   const [fromId, toId] = [entityOf(run, from), entityOf(run, to)]
   if (!fromId || !toId || fromId === toId || typeof words !== 'string') return
   const { type, label } = canonicalRelationType(words)
@@ -268,12 +263,12 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
   const same = activeRelation(db, fromId, toId, type, label)
   if (same) {
     if (!provenance.sticky || same.sticky) return
-    updateRelationRow(db, same.id, USER_STATED, now)
+    updateRelationRow(db, same.id, USER_STATED)
     return { touched }
   }
   if (!provenance.sticky && hasTombstone(db, 'relation', relationKey(fromId, type, toId))) return
 
-  const row = insertRelation(db, { ...provenance, fromId, toId, type, label, status: 'active', now })
+  const row = insertRelation(db, { ...provenance, fromId, toId, type, label, status: 'active' })
   const line = relationLine(row, names)
   insertAudit(db, {
     actor,
@@ -282,7 +277,6 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
     targetId: row.id,
     summary: line,
     undo: { kind: 'delete_relation', payload: { id: row.id } },
-    now,
   })
   return { touched, line }
 }
@@ -298,7 +292,7 @@ function setEmployer(run: Run, person: string, organisation: string): Effect {
 }
 
 function leaveEmployers(run: Run, person: string, except: string | null = null): Effect {
-  const { db, now } = run
+  const { db } = run
   const personId = entityOf(run, person)
   const jobs = db.all<RelationRow>(
     `SELECT * FROM relations WHERE from_id = ? AND to_id IS NOT ? AND type = 'works_at' AND status = 'active'
@@ -307,19 +301,19 @@ function leaveEmployers(run: Run, person: string, except: string | null = null):
     except,
   )
   if (!personId || jobs.length === 0) return
-  for (const job of jobs) endRelationRow(db, job, now)
+  for (const job of jobs) endRelationRow(db, job)
   return { touched: [personId, ...jobs.map(job => job.to_id)] }
 }
 
 /** The role belongs to the employment, which every screen shows, and is a fact of its own only without one. */
 function setRole(run: Run, person: string, role: string): Effect {
-  const { db, names, now, provenance } = run
+  const { db, names, provenance } = run
   const personId = entityOf(run, person)
   const job = provenance.sticky && personId && isText(role) && currentEmployment(db, personId)
   if (!job) return setFact(run, person, 'role', role)
   retireRoles(run, job.from_id)
   if (job.role === role) return
-  updateRelationRow(db, job.id, { ...USER_STATED, role }, now)
+  updateRelationRow(db, job.id, { ...USER_STATED, role })
   return { touched: [job.from_id, job.to_id], line: `${names.name(job.from_id)} role: ${role}` }
 }
 
@@ -328,22 +322,22 @@ function dropRole(run: Run, person: string): Effect {
   if (!personId) return
   retireRoles(run, personId)
   const job = currentEmployment(run.db, personId)
-  if (job?.role) updateRelationRow(run.db, job.id, { ...USER_STATED, role: null }, run.now)
+  if (job?.role) updateRelationRow(run.db, job.id, { ...USER_STATED, role: null })
   return { touched: [personId] }
 }
 
-function retireRoles({ db, now }: Run, personId: string): void {
+function retireRoles({ db }: Run, personId: string): void {
   const roles = db.column(
     `SELECT id FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ('role', 'title')`,
     personId,
   )
-  for (const id of roles) updateItemRow(db, id, { status: 'superseded', validTo: dayOf(now) }, now)
+  for (const id of roles) updateItemRow(db, id, { status: 'superseded', validTo: today() })
 }
 
-function deleteFact({ db, now }: Run, id: string): Effect {
+function deleteFact({ db }: Run, id: string): Effect {
   const row = factRow(db, id)
   if (!row) return
-  forgetItem(db, row, now)
+  forgetItem(db, row)
   insertAudit(db, {
     actor: 'user',
     op: 'delete_fact',
@@ -351,15 +345,14 @@ function deleteFact({ db, now }: Run, id: string): Effect {
     targetId: row.id,
     before: row,
     summary: row.statement,
-    now,
   })
   return { touched: [row.subject_id], line: `Deleted ${row.statement}` }
 }
 
-function deleteRelationship({ db, now }: Run, id: string): Effect {
+function deleteRelationship({ db }: Run, id: string): Effect {
   const row = relationshipRow(db, id)
   if (!row) return
-  forgetRelation(db, row, now)
+  forgetRelation(db, row)
   insertAudit(db, {
     actor: 'user',
     op: 'delete_relationship',
@@ -367,14 +360,13 @@ function deleteRelationship({ db, now }: Run, id: string): Effect {
     targetId: row.id,
     before: row,
     summary: row.type,
-    now,
   })
   return { touched: [row.from_id, row.to_id] }
 }
 
 /** The store has one text of notes for each entity; the database mirrors it in one note. */
 function mirrorNote(run: Run, op: VaultOpOf<'addNote' | 'setNote'>): Effect {
-  const { db, now } = run
+  const { db } = run
   const entityId = entityOf(run, op.entity)
   if (!entityId || typeof op.note !== 'string') return
   const id = `note_mirror_${hash64(entityId)}`
@@ -383,9 +375,9 @@ function mirrorNote(run: Run, op: VaultOpOf<'addNote' | 'setNote'>): Effect {
   const text = adds ? `${mirror.text}\n${op.note}` : op.note
   // Once the note was opened in the editor it has markdown, which is what the editor shows.
   const markdown = adds && mirror.markdown !== null ? `${mirror.markdown}\n${op.note}` : null
-  if (!text.trim()) softDeleteNote(db, id, now)
-  else if (mirror) updateNoteRow(db, id, { text, markdown, deletedAt: null }, now)
-  else insertNote(db, { id, entityId, text, now })
+  if (!text.trim()) softDeleteNote(db, id)
+  else if (mirror) updateNoteRow(db, id, { text, markdown, deletedAt: null })
+  else insertNote(db, { id, entityId, text })
   return { touched: [entityId] }
 }
 
@@ -393,6 +385,6 @@ function markArchived(run: Run, name: string): Effect {
   const id = entityOf(run, name)
   const row = id && id !== SELF_ID ? getEntityRow(run.db, id) : undefined
   if (!row) return
-  addTombstone(run.db, { kind: 'archived', ref: row.id, nameKey: row.name_key, now: run.now })
+  addTombstone(run.db, { kind: 'archived', ref: row.id, nameKey: row.name_key })
   return { touched: [row.id] }
 }

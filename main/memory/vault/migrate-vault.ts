@@ -10,6 +10,7 @@ import type { ItemKind } from '../../../common/memory/records.ts'
 import { sha1Hex } from '../db/digests.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
+import { nowIso } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { syncEntityIndex } from '../rows/entities.ts'
 import { addEvidence } from '../rows/evidence.ts'
@@ -47,7 +48,6 @@ export function migrateVaultToDb(
   db: MemoryDb,
   store: VaultStore,
   vaultPath: string | null,
-  now: string,
 ): MissingOrganisations {
   if (getMeta(db, MIGRATED_AT)) return { pendingOrgOps: [], orgOpsSource: 'manual' }
   const backupPath = vaultPath && existsSync(vaultPath) ? vaultBackupPath(vaultPath) : null
@@ -56,13 +56,11 @@ export function migrateVaultToDb(
 
   const employers = db.tx(() => {
     syncEntityIndex(db, store)
-    copyFacts(db, store, now)
-    copyRelationships(db, store, now)
-    const employers = Object.values(store.entities).flatMap(
-      entity => copyEntity(db, store, entity, now) ?? [],
-    )
-    copyAudit(db, store, now)
-    setMeta(db, MIGRATED_AT, now)
+    copyFacts(db, store)
+    copyRelationships(db, store)
+    const employers = Object.values(store.entities).flatMap(entity => copyEntity(db, store, entity) ?? [])
+    copyAudit(db, store)
+    setMeta(db, MIGRATED_AT, nowIso())
     if (backupPath) setMeta(db, 'vault_backup_path', backupPath)
     return employers
   })
@@ -79,11 +77,11 @@ function legacyId(prefix: 'mi' | 'rel' | 'note', key: string): string {
   return `${prefix}_legacy_${sha1Hex(key).slice(0, 16)}`
 }
 
-function copied(source: string | undefined, now: string) {
-  return { ...provenanceOf(source || 'meeting', 'migration'), status: 'active', now } as const
+function copied(source: string | undefined) {
+  return { ...provenanceOf(source || 'meeting', 'migration'), status: 'active' } as const
 }
 
-function copyFacts(db: MemoryDb, store: VaultStore, now: string): void {
+function copyFacts(db: MemoryDb, store: VaultStore): void {
   const names = nameResolver(db, store.profile?.name ?? null)
   for (const fact of Object.values(store.facts)) {
     const { subjectId, predicate, sourceMeetingId } = fact
@@ -91,7 +89,7 @@ function copyFacts(db: MemoryDb, store: VaultStore, now: string): void {
     const row = insertItem(
       db,
       {
-        ...copied(fact.source, now),
+        ...copied(fact.source),
         ...(typeof fact.confidence === 'number' && { confidence: fact.confidence }),
         id: legacyId('mi', fact.id),
         kind: KIND_BY_PREDICATE.find(([pattern]) => pattern.test(predicate))?.[1] ?? 'fact',
@@ -100,7 +98,7 @@ function copyFacts(db: MemoryDb, store: VaultStore, now: string): void {
         predicate,
         statement: `${predicateLabel(predicate)}: ${fact.object}`,
         objectText: fact.object,
-        observedAt: fact.updatedAt || now,
+        observedAt: fact.updatedAt || nowIso(),
         sourceMeetingId,
         legacyFactId: fact.id,
       },
@@ -112,16 +110,15 @@ function copyFacts(db: MemoryDb, store: VaultStore, now: string): void {
       row.id,
       { meetingId: sourceMeetingId, quote: row.statement, legacy: true },
       row.dedupe_key,
-      now,
     )
   }
 }
 
-function copyRelationships(db: MemoryDb, store: VaultStore, now: string): void {
+function copyRelationships(db: MemoryDb, store: VaultStore): void {
   for (const { id, fromId, toId, type, source } of Object.values(store.relationships)) {
     if (!fromId || !toId) continue
     insertRelation(db, {
-      ...copied(source, now),
+      ...copied(source),
       ...canonicalRelationType(type),
       id: legacyId('rel', id),
       fromId,
@@ -132,9 +129,9 @@ function copyRelationships(db: MemoryDb, store: VaultStore, now: string): void {
 }
 
 /** Its notes and, for a person, the attributes "role" and "org". Returns the employer. */
-function copyEntity(db: MemoryDb, store: VaultStore, entity: VaultEntity, now: string): Employer | null {
+function copyEntity(db: MemoryDb, store: VaultStore, entity: VaultEntity): Employer | null {
   const { id, attributeSources: sources } = entity
-  const updatedAt = entity.updatedAt || now
+  const updatedAt = entity.updatedAt || nowIso()
   if (entity.notes?.trim())
     insertNote(db, {
       id: legacyId('note', id),
@@ -142,7 +139,6 @@ function copyEntity(db: MemoryDb, store: VaultStore, entity: VaultEntity, now: s
       text: entity.notes,
       legacy: true,
       createdAt: updatedAt,
-      now,
     })
   if (entity.kind !== 'person') return null
 
@@ -154,7 +150,7 @@ function copyEntity(db: MemoryDb, store: VaultStore, entity: VaultEntity, now: s
     insertItem(
       db,
       {
-        ...copied(sources?.role, now),
+        ...copied(sources?.role),
         id: legacyId('mi', key),
         kind: 'fact',
         epistemic: 'fact',
@@ -173,7 +169,7 @@ function copyEntity(db: MemoryDb, store: VaultStore, entity: VaultEntity, now: s
   if (!db.get(`SELECT 1 FROM relations WHERE from_id = ? AND to_id = ? AND type = 'works_at'`, id, orgId)) {
     const key = `${id}|attr|org`
     insertRelation(db, {
-      ...copied(sources?.org, now),
+      ...copied(sources?.org),
       id: legacyId('rel', key),
       fromId: id,
       toId: orgId,
@@ -185,7 +181,7 @@ function copyEntity(db: MemoryDb, store: VaultStore, entity: VaultEntity, now: s
   return { id: orgId, name: org, source: sources?.org ?? 'manual' }
 }
 
-function copyAudit(db: MemoryDb, store: VaultStore, now: string): void {
+function copyAudit(db: MemoryDb, store: VaultStore): void {
   for (const [index, { at, source, summary, op, prev }] of store.audit.entries()) {
     const fields: Record<string, unknown> = { ...op }
     const bytes = JSON.stringify(prev ?? null).length
@@ -200,8 +196,7 @@ function copyAudit(db: MemoryDb, store: VaultStore, now: string): void {
       before: bytes > LARGEST_AUDIT_VALUE ? { truncated: true, bytes } : prev,
       after: op,
       summary: `${summary} (${source})`,
-      at: at || now,
-      now,
+      at: at || nowIso(),
     })
   }
 }

@@ -67,7 +67,7 @@ test('a prompt is told nothing that only an excluded meeting taught', async () =
 test('an older store’s facts are copied once, and its screens still see them under their ids', async () => {
   const store = olderStore()
   const { ctx, db } = await openTestMemory({ store })
-  expect(migrateVaultToDb(db, store, null, TEST_NOW).pendingOrgOps).toEqual([])
+  expect(migrateVaultToDb(db, store, null).pendingOrgOps).toEqual([])
   expect(db.all('SELECT kind, statement, origin, created_by FROM items')).toEqual([
     { kind: 'price', statement: 'hourly rate: 90', origin: 'ai_inferred', created_by: 'migration' },
     { kind: 'fact', statement: 'role: CFO', origin: 'user_stated', created_by: 'user' },

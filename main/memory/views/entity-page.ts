@@ -85,7 +85,7 @@ function undoableChanges(ctx: ReadContext, entityId: string): MemoryAuditEntry[]
       ctx.nowIso,
     )
     .map(row => {
-      const view = auditView(ctx, row)
+      const view = auditView(ctx.db, row)
       if (row.target_type !== 'relation') return view
       const relation = getRelationRow(ctx.db, row.target_id) ?? (parseJson(row.before_json!) as RelationRow)
       return { ...view, summary: relationText(ctx, relation) }

@@ -60,7 +60,7 @@ function hubProjectChanges(ctx: ReadContext): MemoryAuditEntry[] {
        ORDER BY at DESC LIMIT 5`,
       addDays(ctx.nowIso, -14),
     )
-    .map(row => auditView(ctx, row))
+    .map(row => auditView(ctx.db, row))
 }
 
 function hubRecentPeople(ctx: ReadContext): EntityOverview[] {

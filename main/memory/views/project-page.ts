@@ -61,7 +61,7 @@ export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail 
     prices: items.filter(
       ({ kind, predicate }) => kind === 'price' || /^(?:price|fee|budget)/.test(predicate),
     ),
-    recentChanges: changes.map(change => auditView(ctx, change)),
+    recentChanges: changes.map(change => auditView(ctx.db, change)),
     meetings: meetings.map(({ id: meetingId, title, date }) => ({
       meetingId,
       title,

@@ -84,7 +84,7 @@ function noteEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
   }))
 }
 
-function editEvents({ db, nowIso }: ReadContext, entityId: string): TimelineEvent[] {
+function editEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
   return db
     .all<Pick<AuditRow, 'at' | 'summary' | 'undo_token'>>(
       `SELECT at, summary, undo_token FROM audit WHERE actor = 'user' AND undone_at IS NULL AND (
@@ -99,6 +99,6 @@ function editEvents({ db, nowIso }: ReadContext, entityId: string): TimelineEven
       kind: 'user_edit',
       title: summary,
       detail: null,
-      undoToken: usableToken(db, undo_token, nowIso),
+      undoToken: usableToken(db, undo_token),
     }))
 }

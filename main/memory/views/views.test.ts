@@ -81,7 +81,6 @@ test('a contact’s row and page', async () => {
       sourceRef: '',
       title: subjectId,
       changes: [{ item: { subjectId } }] as ProposalChange[],
-      now: TEST_NOW,
     })
   expect(entityList(ctx.readCtx(), {})[0]).toMatchObject({
     relationSummary: 'Client · Friend',
@@ -163,7 +162,7 @@ test('the hub leads with what was brought up again after it was due', async () =
   promise('chased', dayOf(daysAgo(10)), 'first', 'second')
   promise('delivered', '2020-01')
   const changes = [{ action: 'complete_item', targetItemId: 'delivered' }] as ProposalChange[]
-  insertProposal(db, { source: 'meeting', sourceRef: '', title: '', changes, now: TEST_NOW })
+  insertProposal(db, { source: 'meeting', sourceRef: '', title: '', changes })
   await createItem(ctx, {
     item: { kind: 'decision', epistemic: 'fact', subjectId: HARBOUR, statement: 'Go ahead' },
   })
@@ -232,7 +231,7 @@ test('a proposal waits on the page that the hub leads to until its last change i
       decision: 'pending',
     }),
   )
-  insertProposal(db, { source: 'meeting', sourceRef: 'first', title: 'New people', changes, now: TEST_NOW })
+  insertProposal(db, { source: 'meeting', sourceRef: 'first', title: 'New people', changes })
   const waiting = () => hubBlocks(ctx.readCtx()).awaitingConfirmation
   const proposalId = waiting().top[0]!.id
   await decideProposal(ctx, { proposalId, decisions: [{ changeId: 'Dana', action: 'accept' }] })

@@ -217,7 +217,7 @@ function keepLost(
   if (!lost || parts.length === 0) return
   const { db, nowIso, lang } = cycle
   writeConflict(cycle, { kind, id, lost, lostAt, winnerAt: wire.updated_at })
-  const made = keepLostVersion(db, { kind, lost, kept, parts }, nowIso(), lang())
+  const made = keepLostVersion(db, { kind, lost, kept, parts }, lang())
   if (!made) return
   markOutbox(db, made.kind, made.id, nowIso())
   cycle.appliedKinds.add(made.kind)

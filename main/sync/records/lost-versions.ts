@@ -21,38 +21,37 @@ export interface LostVersion {
 }
 
 type KeptRecord = { kind: string; id: string } | undefined
-type Keep<Row> = (db: MemoryDb, lost: Row, kept: Row | null, now: string, lang: MemoryLanguage) => KeptRecord
+type Keep<Row> = (db: MemoryDb, lost: Row, kept: Row | null, lang: MemoryLanguage) => KeptRecord
 
 /** Puts what lost where the user finds it, and returns the record that it made for that. */
 export function keepLostVersion(
   db: MemoryDb,
   { kind, lost, kept, parts }: LostVersion,
-  now: string,
   lang: MemoryLanguage,
 ): KeptRecord {
   const isLost = (...names: string[]) => [...names, WHOLE].some(name => parts.includes(name))
   if (kind === 'note' && isLost('text', 'title'))
-    return copyNote(db, lost as NoteRow, kept as NoteRow | null, now, lang)
+    return copyNote(db, lost as NoteRow, kept as NoteRow | null, lang)
   // only the user's own words are worth a question
   if (kind === 'item' && lost.sticky && isLost('statement', 'due_date')) {
     const own = Object.entries(lost).filter(([field]) => isLost(partOf(kind, field)))
     const wanted = { ...kept, ...Object.fromEntries(own) }
-    return proposeItem(db, wanted as ItemRow, kept as ItemRow | null, now, lang)
+    return proposeItem(db, wanted as ItemRow, kept as ItemRow | null, lang)
   }
 }
 
 /** Notes are written by hand, so the version that loses lives on as a note of its own. */
-const copyNote: Keep<NoteRow> = (db, lost, kept, now, lang) => {
+const copyNote: Keep<NoteRow> = (db, lost, kept, lang) => {
   const [lostVersion, keptVersion] = [noteVersion(lost), noteVersion(kept)]
   if (lostVersion.deleted || (!keptVersion.deleted && sameNoteContent(lostVersion, keptVersion))) return
   const { title, markdown, projectId } = conflictCopyOf(lostVersion, lang)
   const text = noteMarkdownToPlainText(markdown)
   const source = lost.source ?? 'memory'
-  const { id } = insertNote(db, { entityId: lost.entity_id, text, markdown, title, projectId, source, now })
+  const { id } = insertNote(db, { entityId: lost.entity_id, text, markdown, title, projectId, source })
   return { kind: 'note', id }
 }
 
-const proposeItem: Keep<ItemRow> = (db, lost, kept, now, lang) => {
+const proposeItem: Keep<ItemRow> = (db, lost, kept, lang) => {
   if (kept?.status !== 'active') return
   const { id, subject_id, statement, due_date } = kept
   const isReworded = lost.statement !== statement
@@ -69,5 +68,5 @@ const proposeItem: Keep<ItemRow> = (db, lost, kept, now, lang) => {
   })
   const title = ProposalTexts.addItem(statement)
   const about = { source: 'meeting', sourceRef: null, entityId: subject_id } as const
-  return { kind: 'proposal', id: insertProposal(db, { ...about, title, changes: [change], now }).id }
+  return { kind: 'proposal', id: insertProposal(db, { ...about, title, changes: [change] }).id }
 }

@@ -63,7 +63,7 @@ function storeGist(run: ApplyRun, { speaker, gist }: ExtractionReply['gists'][nu
 }
 
 function writeProposal(run: ApplyRun): string[] {
-  const { db, meeting, noteId, noteEntityId, lang, now } = run
+  const { db, meeting, noteId, noteEntityId, lang } = run
   const changes = notAskedYet(run, run.changes)
   if (changes.length === 0) return []
   const about = meeting
@@ -77,5 +77,5 @@ function writeProposal(run: ApplyRun): string[] {
         sourceRef: noteId,
         title: ProposalTexts.noteTitle(run.names.name(noteEntityId), lang),
       } as const)
-  return [insertProposal(db, { ...about, entityId: noteEntityId, changes, now }).id]
+  return [insertProposal(db, { ...about, entityId: noteEntityId, changes }).id]
 }

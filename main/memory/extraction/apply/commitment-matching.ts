@@ -138,7 +138,7 @@ export function repeatCommitment(
   run.commitmentCache.repeated.add(commitment.id)
   if (commitment.status === 'retracted') return
   if (dueDate) moveDueDate(run, commitment, dueDate, evidence)
-  addItemEvidence(run.db, commitment, evidence, run.now)
+  addItemEvidence(run.db, commitment, evidence)
   withdrawOlderEnd(run, commitment)
   run.result.touchedEntities.add(commitment.subject_id)
 }
@@ -150,14 +150,14 @@ export function moveDueDate(
   dueDate: string,
   evidence: readonly EvidenceRef[],
 ): void {
-  const { db, now, lang, observedAt } = run
+  const { db, lang, observedAt } = run
   const { id, due_date: before, statement } = commitment
   const heardLater = wasHeardAfter(db, id, observedAt)
   // the first reading of an older meeting may still tell of a later day
   const isOutdated = before && heardLater && (run.meeting?.readBefore || dueDate < before)
   if (commitment.status !== 'active' || before === dueDate || isOutdated) return
   if (!commitment.sticky) {
-    updateItemRow(db, id, { dueDate }, now)
+    updateItemRow(db, id, { dueDate })
     return
   }
   const summary = ProposalTexts.newDueDate(statement, before, dueDate, lang)
@@ -200,7 +200,7 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
     replaceIdInWaitingChanges(run.db, id, commitment.id)
   }
   const dueDate = absorbed.findLast(({ row, chasing }) => !chasing && row.due_date)?.row.due_date
-  if (dueDate) updateItemRow(run.db, commitment.id, { dueDate }, run.now)
+  if (dueDate) updateItemRow(run.db, commitment.id, { dueDate })
   return ids.length
 }
 

@@ -165,7 +165,7 @@ function recordEvent(
   { owner, statement, due }: CommitmentMention,
   evidence: EvidenceRef[],
 ): void {
-  const { db, now, observedAt } = run
+  const { db, observedAt } = run
   const meetingId = run.meeting?.id
   // somebody who isn't known yet may be so when the promise is read
   const ownerId = resolveMention(run, owner)?.id ?? null
@@ -199,5 +199,5 @@ function recordEvent(
       },
       run.names.name(subjectId),
     )
-  addItemEvidence(db, event, evidence, now)
+  addItemEvidence(db, event, evidence)
 }

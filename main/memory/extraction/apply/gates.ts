@@ -3,6 +3,7 @@ import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { evidenceKey, wordlessKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
+import { nowIso } from '../../db/times.ts'
 import { getEntityRow, rowAliases } from '../../rows/entities.ts'
 import {
   aiMemoryCutoff,
@@ -19,8 +20,8 @@ import type { ApplyContext, ApplyRun } from './run.ts'
 /** What the user deleted doesn't come back from the meetings that were held before. */
 
 /** A note is always new; a meeting counts from when it entered the library. */
-function predates({ meeting, now }: ApplyContext, cutoff: string | null | undefined): boolean {
-  return Boolean(meeting && cutoff && cutoff > (meeting.createdAt || meeting.date || now))
+function predates({ meeting }: ApplyContext, cutoff: string | null | undefined): boolean {
+  return Boolean(meeting && cutoff && cutoff > (meeting.createdAt || meeting.date || nowIso()))
 }
 
 export function isBlockedSubject(run: ApplyContext, id: string): boolean {

@@ -102,7 +102,7 @@ function applyItem(
     // stated, confirmed or ended by the user, or known from other meetings too
     noteMentionedName(run, subject, evidence)
     if (kept.status === 'retracted') return 'skipped'
-    addItemEvidence(run.db, kept, evidence, run.now)
+    addItemEvidence(run.db, kept, evidence)
     if (!kept.sticky && kept.status === 'active') rewordItem(run, kept, item)
     run.result.touchedEntities.add(kept.subject_id)
     return 'corroborated'
@@ -154,10 +154,10 @@ const mentionOf = ({ names }: ApplyRun, id: string): MentionResolution => ({
 })
 
 /** A speaker who has a name by now is no longer "Speaker 2" in the statement. */
-function rewordItem({ db, names, now }: ApplyRun, row: ItemRow, { statement, object }: ExtractedItem): void {
+function rewordItem({ db, names }: ApplyRun, row: ItemRow, { statement, object }: ExtractedItem): void {
   if (statement === row.statement) return
   const dedupeKey = itemDedupeKey(row.subject_id, row.predicate, object ?? statement)
-  updateItemRow(db, row.id, { statement, objectText: object, dedupeKey }, now, names.name(row.subject_id))
+  updateItemRow(db, row.id, { statement, objectText: object, dedupeKey }, names.name(row.subject_id))
   deleteVector(db, 'item', row.id)
 }
 

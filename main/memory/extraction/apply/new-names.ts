@@ -102,7 +102,7 @@ export function proposeNewEntities(run: ApplyRun): void {
 
 /** One proposal for each name that fits several people. */
 export function askWhoIsMeant(run: ApplyRun): string[] {
-  const { db, now, lang } = run
+  const { db, lang } = run
   return [...run.identityQuestions.values()].flatMap(({ name, candidates, evidence }) => {
     const question = newChange({
       action: 'resolve_identity',
@@ -121,7 +121,6 @@ export function askWhoIsMeant(run: ApplyRun): string[] {
       sourceRef: run.meeting?.id ?? run.noteId,
       title,
       changes: [question],
-      now,
     }).id
   })
 }

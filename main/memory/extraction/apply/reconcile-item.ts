@@ -9,10 +9,9 @@ import {
 import type { ProposalChange, ProposedItem } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { isSameValue } from '../../../../common/memory/same-value.ts'
-import { isOverOn } from '../../../../common/memory/validity.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { dayOf } from '../../db/times.ts'
+import { isOver } from '../../db/times.ts'
 import { rowValue } from '../../review/ended-value.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
@@ -47,7 +46,7 @@ const proposedValue = (item: ProposedItem) => item.objectText ?? item.statement
 
 /** Writes the item, adds its evidence to an equal one, or proposes it. */
 export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome {
-  const { db, now, lang, observedAt } = run
+  const { db, lang, observedAt } = run
   const { proposed, evidence } = candidate
   const decision = decide(run, candidate)
   switch (decision.action) {
@@ -55,13 +54,8 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
       return 'skipped'
     case 'corroborate': {
       const known = getItemRow(db, decision.targetId)!
-      if (addItemEvidence(db, known, evidence, now) && !known.sticky) {
-        updateItemRow(
-          db,
-          known.id,
-          { confidence: combineConfidence(known.confidence, proposed.confidence) },
-          now,
-        )
+      if (addItemEvidence(db, known, evidence) && !known.sticky) {
+        updateItemRow(db, known.id, { confidence: combineConfidence(known.confidence, proposed.confidence) })
       }
       if (!isSingleValuedPredicate(known.predicate ?? '')) withdrawOlderEnd(run, known)
       return 'corroborated'
@@ -69,7 +63,7 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
     case 'insert_history': {
       const { validTo, supersededBy } = decision
       const { id, statement } = insertExtractedItem(run, candidate, {
-        status: isOverOn(dayOf(now), validTo) ? 'superseded' : 'active',
+        status: isOver(validTo) ? 'superseded' : 'active',
         validTo,
         supersededBy,
       })
@@ -86,7 +80,7 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
       const { targetId, conflictGroup } = decision
       const entered = getItemRow(db, targetId)!
       insertExtractedItem(run, candidate, { status: 'active', conflictGroup })
-      if (!entered.conflict_group) updateItemRow(db, targetId, { conflictGroup }, now)
+      if (!entered.conflict_group) updateItemRow(db, targetId, { conflictGroup })
       run.changes.push(
         newChange({
           action: 'supersede_item',
@@ -250,7 +244,7 @@ function insertExtractedItem(
     { ...proposed, ...standing, ...source, id, subjectId, dedupeKey },
     run.names.name(subjectId),
   )
-  addItemEvidence(run.db, row, evidence, run.now)
+  addItemEvidence(run.db, row, evidence)
   run.result.appliedItems.push(row.id)
   return row
 }

@@ -2,10 +2,9 @@ import { nameWords, normalizeNameKey } from '../../../../common/identity/name-ke
 import { type ExistingRelation, reconcileRelation } from '../../../../common/identity/reconcile.ts'
 import { relationKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef, RelationStatus } from '../../../../common/memory/records.ts'
-import { isOverOn } from '../../../../common/memory/validity.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { RelationRow } from '../../db/row-types.ts'
-import { dayOf } from '../../db/times.ts'
+import { isOver } from '../../db/times.ts'
 import { gapsFilled } from '../../review/accept-relations.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addRelationEvidence } from '../../rows/add-evidence.ts'
@@ -107,13 +106,13 @@ function quotesNameSubject(
 }
 
 function corroborate(
-  { db, now }: ApplyRun,
+  { db }: ApplyRun,
   known: RelationRow,
   { proposed, evidence }: RelationToWeigh,
   validFrom: string | null,
 ): void {
-  addRelationEvidence(db, known.id, evidence, now)
-  if (!known.sticky) updateRelationRow(db, known.id, gapsFilled(known, { ...proposed, validFrom }), now)
+  addRelationEvidence(db, known.id, evidence)
+  if (!known.sticky) updateRelationRow(db, known.id, gapsFilled(known, { ...proposed, validFrom }))
 }
 
 function proposeEnd(
@@ -167,11 +166,11 @@ function insertExtractedRelation(
     ...proposed,
     ...provenance(run),
     toId,
-    status: status === 'ended' && !isOverOn(dayOf(run.now), validTo) ? 'active' : status,
+    status: status === 'ended' && !isOver(validTo) ? 'active' : status,
     validTo,
     confidence: 0.75,
   })
-  addRelationEvidence(run.db, id, evidence, run.now)
+  addRelationEvidence(run.db, id, evidence)
   run.result.appliedRelations.push(id)
   return id
 }

@@ -4,6 +4,7 @@ import type { EvidenceRef, MemoryLanguage } from '../../../../common/memory/reco
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import { nowIso } from '../../db/times.ts'
 import type { IndexUtterance } from '../../indexing/segments.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertAudit, type NewAudit } from '../../rows/audit.ts'
@@ -38,7 +39,6 @@ export interface SourceMeeting {
 /** What a reply is applied to, and where it came from: a meeting or a note. */
 export interface ApplyContext {
   db: MemoryDb
-  now: string
   lang: MemoryLanguage
   names: NameResolver
   selfName: string | null
@@ -95,7 +95,7 @@ export interface ApplyRun extends ApplyContext {
 export function startRun(context: ApplyContext): ApplyRun {
   return {
     ...context,
-    observedAt: context.meeting?.date || context.now,
+    observedAt: context.meeting?.date || nowIso(),
     result: {
       appliedItems: [],
       appliedRelations: [],
@@ -154,12 +154,11 @@ const NO_TRANSCRIPT_LINE = {
 }
 
 /** The fields that every item and relation written by extraction has. */
-export function provenance({ source, meeting, noteId, now }: ApplyContext) {
+export function provenance({ source, meeting, noteId }: ApplyContext) {
   return {
     origin: source === 'import' ? ('imported' as const) : ('ai_inferred' as const),
     sticky: false,
     createdBy: meeting ? `extraction:${meeting.id}` : `note:${noteId}`,
-    now,
   }
 }
 
@@ -168,6 +167,6 @@ export function sourceLine({ meeting, lang }: ApplyContext): string {
   return meeting ? ProposalTexts.fromMeeting(meeting.date, lang) : ProposalTexts.fromNote(lang)
 }
 
-export function auditRun(run: ApplyContext, entry: Omit<NewAudit, 'actor' | 'now'>): void {
-  insertAudit(run.db, { ...entry, actor: run.meeting ? 'extraction' : 'note', now: run.now })
+export function auditRun(run: ApplyContext, entry: Omit<NewAudit, 'actor'>): void {
+  insertAudit(run.db, { ...entry, actor: run.meeting ? 'extraction' : 'note' })
 }

@@ -5,6 +5,7 @@ import type { MemoryContext } from '../../context/context.ts'
 import { newId } from '../../db/ids.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { NoteRow, ProposalRow } from '../../db/row-types.ts'
+import { nowIso } from '../../db/times.ts'
 import { insertRow } from '../../rows/write-row.ts'
 
 export interface ChipDecision {
@@ -50,12 +51,8 @@ export function decideNoteSuggestion(ctx: MemoryContext, { noteId, chipId, accep
   ctx.onLocalChange()
 }
 
-export function replaceSuggestions(
-  db: MemoryDb,
-  note: NoteRow,
-  chips: NoteSuggestionChip[],
-  now: string,
-): void {
+export function replaceSuggestions(db: MemoryDb, note: NoteRow, chips: NoteSuggestionChip[]): void {
+  const now = nowIso()
   db.run(
     `UPDATE proposals SET status = 'expired', decided_at = ? WHERE ${OF_NOTE} AND status = 'suggested'`,
     now,

@@ -41,7 +41,7 @@ export async function runNoteSuggestions(ctx: MemoryContext, noteId: string): Pr
   const known = { keys, note, store: ctx.identity.store, profileName: ctx.ownerDisplayName() }
   const chips = reply ? noteSuggestionChips({ ...known, reply, decided: decidedChips(db, noteId) }) : []
   db.tx(() => {
-    replaceSuggestions(db, current, chips, ctx.nowIso())
+    replaceSuggestions(db, current, chips)
     setMeta(db, marker, hash)
   })
   ctx.emitChanged([current.entity_id])
