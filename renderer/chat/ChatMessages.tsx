@@ -1,6 +1,5 @@
 import { memo, useState } from 'react'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
-import { MarkdownText } from '../answers/MarkdownText.tsx'
 import { PassagePreview } from '../answers/PassagePreview.tsx'
 import type { PassagePreviewItem } from '../answers/passage-preview.ts'
 import { bridge } from '../bridge/pellwyn.ts'
@@ -88,7 +87,6 @@ const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ..
           citationMode="preview"
           origin={live ? 'meeting' : 'review'}
           allowOpen={!live}
-          renderAnswer={(text, passages) => <MarkdownText text={text} {...passages} />}
           onMissing={taskId => thread.reportMissingResearch(taskId)}
         />
       ) : message.content ? (

@@ -155,15 +155,12 @@ export class NoteSession {
 
   /** Replaces the text only if nothing was typed or saved since the request for `detail` went out. */
   #adopt(detail: NoteDetail, requestedAt: NoteDraft | null): void {
-    const { draft, status } = this.store.getState()
+    const draft = this.#draft
     if (draft?.id !== detail.id) return
     const isIdle = draft === requestedAt && !this.#queue.unsaved(detail.id)
-    if (!isIdle || draft.baseUpdatedAt === detail.updatedAt) this.store.setState({ detail })
-    else if (draft.markdown === detail.markdown) this.store.setState({ detail, draft: draftFromNote(detail) })
-    else if (this.editor.current) {
-      this.editor.current.update(detail.markdown)
-      this.store.setState({ detail, draft: draftFromNote(detail) })
-    } else this.#show(draftFromNote(detail), detail, { status })
+    if (!isIdle || draft.baseUpdatedAt === detail.updatedAt) return this.store.setState({ detail })
+    this.editor.current?.update(detail.markdown)
+    this.store.setState({ detail, draft: draftFromNote(detail) })
   }
 
   #show(draft: NoteDraft | null, detail: NoteDetail | null, options: Partial<SessionState> = {}): void {

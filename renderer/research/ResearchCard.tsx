@@ -1,7 +1,6 @@
 import { CircleAlert, CircleCheck, MessageSquare, Pin, Trash2 } from 'lucide-react'
 import { memo, useEffect, useState } from 'react'
 import type { ResearchTask } from '../../common/memory/research.ts'
-import { MarkdownText } from '../answers/MarkdownText.tsx'
 import { Button } from '../kit/Button.tsx'
 import { useBusy } from '../kit/busy.ts'
 import { Form } from '../kit/Form.tsx'
@@ -83,7 +82,6 @@ function CardBody({ task, origin }: Omit<ResearchCardProps, 'defaultOpen'>) {
           citationMode={live ? 'preview' : 'navigate'}
           allowOpen={false}
           origin={origin}
-          renderAnswer={(text, passages) => <MarkdownText text={text} {...passages} />}
         />
       )}
       {task.redacted && <MutedNote>{t('memory.research.redacted')}</MutedNote>}

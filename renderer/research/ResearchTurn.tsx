@@ -4,10 +4,11 @@ import { type Citation, citationTarget, passageKeysInOrder } from '../../common/
 import type { ResearchChatMarker } from '../../common/meeting.ts'
 import type { ResearchTask } from '../../common/memory/research.ts'
 import { CitationRow } from '../answers/CitationRow.tsx'
-import type { CitationHandlers } from '../answers/MarkdownText.tsx'
+import { MarkdownText } from '../answers/MarkdownText.tsx'
 import { PassagePreview } from '../answers/PassagePreview.tsx'
 import { citationPreview, citationTooltip } from '../answers/passage-preview.ts'
 import { Spinner } from '../kit/Spinner.tsx'
+import type { Passages } from '../markdown/MarkdownView.tsx'
 import { ResearchApi } from '../memory/client/api.ts'
 import { isTaskActive, isTaskSettled } from '../memory/client/research-status.ts'
 import { ResearchBadge } from '../memory/display/Badges.tsx'
@@ -30,10 +31,8 @@ interface AnswerOptions {
   citationMode: 'preview' | 'navigate'
   origin: AppView
   allowOpen?: boolean
-  renderAnswer: (
-    text: string,
-    passages: Required<Pick<CitationHandlers, 'onPassage' | 'passageTitle'>>,
-  ) => ReactNode
+  /** As the chat draws its own answers. */
+  renderAnswer?: (text: string, passages: Passages) => ReactNode
 }
 
 interface ResearchTurnProps extends AnswerOptions {
@@ -119,7 +118,7 @@ export function ResearchAnswer(props: Outcome & AnswerOptions) {
     citationMode,
     origin,
     allowOpen = true,
-    renderAnswer,
+    renderAnswer = (text, passages) => <MarkdownText text={text} {...passages} />,
   } = props
   const t = useTranslate()
   const { lang } = useLanguage()

@@ -50,6 +50,7 @@ export class ChatThread {
   readonly useState = create<ChatState>(() => ({ entries: [], requestId: null, error: null }))
   /** As last read or saved: whatever else is stored came from another device. */
   #stored: ChatMessage[] = []
+  #saving = Promise.resolve()
 
   private constructor(origin: ResearchOrigin) {
     this.origin = origin
@@ -77,21 +78,23 @@ export class ChatThread {
 
   /** Takes over what is stored, unless a question is under way. False when there is nothing or it can't be read. */
   async load(): Promise<boolean> {
+    await this.#saving
     if (this.state.requestId) return true
     const before = this.state.entries
     const stored = await loadChat(this.origin)
     if (!stored || this.state.entries !== before) return stored !== null
-    const textOf = ({ message }: Pick<ChatEntry, 'message'>) => JSON.stringify(message)
-    // a copy that is only shorter is one whose save failed or is still on its way
-    if (stored.every((message, i) => before[i] && textOf(before[i]) === textOf({ message }))) return true
-    this.#stored = stored
     // what is under way finds its entry by the id
-    const known = [...before]
+    const known = before.map(entry => ({ entry, text: JSON.stringify(entry.message) }))
     const entries = stored.map(message => {
-      const at = known.findIndex(entry => textOf(entry) === textOf({ message }))
-      return at < 0 ? entryOf(message) : known.splice(at, 1)[0]!
+      const at = known.findIndex(({ text }) => text === JSON.stringify(message))
+      return at < 0 ? entryOf(message) : known.splice(at, 1)[0]!.entry
     })
-    this.useState.setState({ entries })
+    // what a failed save left behind stays
+    const wasStored = new Set(this.#stored.map(message => JSON.stringify(message)))
+    entries.push(...known.filter(({ text }) => !wasStored.has(text)).map(({ entry }) => entry))
+    this.#stored = stored
+    if (entries.length !== before.length || entries.some((entry, i) => entry !== before[i]))
+      this.useState.setState({ entries })
     return true
   }
 
@@ -172,8 +175,12 @@ export class ChatThread {
     if (messages.length === 0 || !this.isCurrent) return
     const read = this.#stored
     this.#stored = messages
-    const result = await saveChat(this.origin, messages, read)
-    if (!result.success) this.useState.setState({ error: refusalText('failures.save', result) })
+    this.#saving = saveChat(this.origin, messages, read).then(result => {
+      if (result.success) return
+      this.#stored = read
+      this.useState.setState({ error: refusalText('failures.save', result) })
+    })
+    await this.#saving
   }
 }
 

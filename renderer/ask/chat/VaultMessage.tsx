@@ -47,13 +47,8 @@ export const VaultMessage = memo(function VaultMessage({
           content={message.content}
           citationMode="navigate"
           origin="vault"
-          renderAnswer={(answer, { onPassage, passageTitle }) => (
-            <MarkdownView
-              source={answer}
-              className={styles.text}
-              onPassage={onPassage}
-              passageTitle={key => passageTitle(key) ?? undefined}
-            />
+          renderAnswer={(answer, passages) => (
+            <MarkdownView source={answer} className={styles.text} {...passages} />
           )}
           onMissing={taskId => thread.reportMissingResearch(taskId)}
         />
