@@ -6,6 +6,7 @@ import { formatClock } from '../../common/clock.ts'
 import { type CitationHandlers, MarkdownText } from '../answers/MarkdownText.tsx'
 import { dotted, historyPassagePreview, type PassagePreviewItem } from '../answers/passage-preview.ts'
 import { Chip } from '../kit/Chip.tsx'
+import layout from '../kit/layout.module.css'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import type { ChatEntry } from '../research/chat-thread.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -39,7 +40,7 @@ export function ChatAnswer({ meetingId, entry, onPreview, ...lines }: ChatAnswer
   if (!lookup) return <MarkdownText text={takeLookupMarker(content).text} {...lines} {...passageHandlers} />
   return (
     <>
-      <p className={styles.status}>
+      <p className={layout.status}>
         <History size={14} aria-hidden />
         {t('chat.lookupLabel')}
       </p>

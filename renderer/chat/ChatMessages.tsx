@@ -7,6 +7,7 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { ChatLog, ChatQuestion } from '../kit/ChatLog.tsx'
 import { Chip } from '../kit/Chip.tsx'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import type { ChatEntry, ChatThread } from '../research/chat-thread.ts'
@@ -43,7 +44,7 @@ export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: stri
   return (
     <>
       <ChatLog turns={entries} className={styles.messages}>
-        {isEmpty && <p className={styles.empty}>{t(live ? 'chat.emptyLive' : 'chat.emptyMeeting')}</p>}
+        {isEmpty && <p className={layout.soft}>{t(live ? 'chat.emptyLive' : 'chat.emptyMeeting')}</p>}
         {isEmpty && !live && (
           <div className={styles.chips}>
             {CHAT_STARTER_QUESTIONS.map(question => (
@@ -92,7 +93,7 @@ const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ..
       ) : message.content ? (
         <ChatAnswer meetingId={meetingId} entry={entry} {...handlers} />
       ) : (
-        <p role="status" className={styles.status}>
+        <p role="status" className={layout.status}>
           <Spinner size={14} />
           {t('chat.thinking')}
         </p>
@@ -119,7 +120,7 @@ const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ..
 function LookupStatus({ lookupId, step, failed }: NonNullable<ChatEntry['lookup']>) {
   const t = useTranslate()
   return (
-    <p role="status" className={styles.status}>
+    <p role="status" className={layout.status}>
       {failed ? (
         t('chat.lookupFailed')
       ) : (

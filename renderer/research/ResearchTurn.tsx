@@ -7,6 +7,7 @@ import { CitationRow } from '../answers/CitationRow.tsx'
 import { MarkdownText } from '../answers/MarkdownText.tsx'
 import { PassagePreview } from '../answers/PassagePreview.tsx'
 import { citationPreview, citationTooltip } from '../answers/passage-preview.ts'
+import layout from '../kit/layout.module.css'
 import { Spinner } from '../kit/Spinner.tsx'
 import type { Passages } from '../markdown/MarkdownView.tsx'
 import { ResearchApi } from '../memory/client/api.ts'
@@ -54,7 +55,7 @@ export function ResearchTurn({ marker, content, onMissing, ...options }: Researc
       <div className={styles.head}>
         <ResearchBadge />
         {status !== 'done' && (
-          <p role="status" className={styles.status}>
+          <p role="status" className={layout.status}>
             {isTaskActive(task) ? (
               <Spinner size={14} />
             ) : (
@@ -68,7 +69,7 @@ export function ResearchTurn({ marker, content, onMissing, ...options }: Researc
           </p>
         )}
         {task && isTaskActive(task) && (
-          <span className={styles.status}>
+          <span className={layout.status}>
             <Elapsed task={task} format={formatTurnElapsed} />
           </span>
         )}
