@@ -161,19 +161,15 @@ export function learnedItem(
   ...meetingIds: string[]
 ): ItemRow {
   const now = ctx.nowIso()
-  const row = insertItem(
-    ctx.db,
-    {
-      ...LEARNED,
-      kind: 'fact',
-      epistemic: 'fact',
-      predicate: 'fact',
-      observedAt: now,
-      sourceMeetingId: meetingIds[0],
-      ...item,
-    },
-    ctx.names().name(item.subjectId),
-  )
+  const row = insertItem(ctx.db, {
+    ...LEARNED,
+    kind: 'fact',
+    epistemic: 'fact',
+    predicate: 'fact',
+    observedAt: now,
+    sourceMeetingId: meetingIds[0],
+    ...item,
+  })
   for (const meetingId of meetingIds)
     addEvidence(
       ctx.db,

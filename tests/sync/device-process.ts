@@ -200,7 +200,7 @@ export const commands = {
       status: 'active',
     } as const
     const row = { ...learned, ...promise, id, subjectId: '', statement: word, observedAt: now }
-    automatically(() => insertItem(db, row, ''))
+    automatically(() => insertItem(db, row))
     return { thing: `statement ${id}`, made: word }
   },
   /** Another meeting repeats a promise, with a date. */

@@ -34,7 +34,7 @@ async function twoDevices() {
   const learned = { origin: 'ai_inferred', sticky: false, confidence: 0.7, createdBy: 'extraction:' } as const
   const promise = { id: 'i1', kind: 'commitment', epistemic: 'fact', predicate: 'commitment' } as const
   const said = { subjectId: 'person:nora', statement: 'Send the offer', dueDate: '2026-03-01' }
-  insertItem(a.db, { ...learned, ...promise, ...said, status: 'active', observedAt: now() }, 'Nora')
+  insertItem(a.db, { ...learned, ...promise, ...said, status: 'active', observedAt: now() })
   a.writeNote('n1', 'old')
   await a.chats.upsert(chat('1'))
   await inTurn(a, b)

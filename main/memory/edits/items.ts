@@ -17,7 +17,6 @@ import { deleteItemRows, getItemRow, type ItemRowPatch, insertItem, updateItemRo
 import { itemView } from '../rows/record-views.ts'
 import { addTombstone, closeLines, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import { withdrawChangesOf } from '../rows/waiting-changes.ts'
-import { deleteVector } from '../rows/write-row.ts'
 import { objectAfterRewording } from '../rules/object-text.ts'
 import { USER_STATED } from './stated.ts'
 
@@ -27,20 +26,16 @@ export async function createItem(ctx: MemoryContext, { item }: { item: ProposedI
     item.subjectId || (item.subjectName && (await ensureEntityByName(ctx, item.subjectName, 'person')))
   if (!subjectId) throw new Error('subject-required')
   const row = db.tx(() => {
-    const row = insertItem(
-      db,
-      {
-        ...item,
-        ...USER_STATED,
-        subjectId,
-        status: 'active',
-        predicate: item.predicate || item.kind,
-        confidence: item.confidence ?? 0.95,
-        observedAt: nowIso(),
-        createdBy: 'user',
-      },
-      ctx.names().name(subjectId),
-    )
+    const row = insertItem(db, {
+      ...item,
+      ...USER_STATED,
+      subjectId,
+      status: 'active',
+      predicate: item.predicate || item.kind,
+      confidence: item.confidence ?? 0.95,
+      observedAt: nowIso(),
+      createdBy: 'user',
+    })
     supersedeSingleValuedItems(db, row)
     insertAudit(db, {
       ...auditOf(row, 'create_item'),
@@ -166,14 +161,9 @@ export function supersedeSingleValuedItems(db: MemoryDb, item: ItemRow): void {
   )
 }
 
-/** Updates an item and what search keeps of it. */
 export function rewriteItem(ctx: MemoryContext, before: ItemRow, patch: ItemRowPatch): ItemRow {
-  const subjectName = ctx.names().name(patch.subjectId ?? before.subject_id)
-  const row = updateItemRow(ctx.db, before.id, patch, subjectName)!
-  if (row.statement !== before.statement || row.subject_id !== before.subject_id) {
-    deleteVector(ctx.db, 'item', row.id)
-    queueItemEmbedding(ctx)
-  }
+  const row = updateItemRow(ctx.db, before.id, patch)!
+  queueItemEmbedding(ctx)
   return row
 }
 

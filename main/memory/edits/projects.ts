@@ -25,20 +25,16 @@ export async function createProject(ctx: MemoryContext, request: NewProject): Pr
     for (const toId of request.orgIds ?? [])
       insertRelation(db, { ...stated, fromId: project.id, toId, type: 'member_of' })
     if (objective)
-      insertItem(
-        db,
-        {
-          ...stated,
-          kind: 'goal',
-          epistemic: 'fact',
-          subjectId: project.id,
-          predicate: 'objective',
-          statement: objective,
-          contextProjectId: project.id,
-          observedAt: nowIso(),
-        },
-        project.name,
-      )
+      insertItem(db, {
+        ...stated,
+        kind: 'goal',
+        epistemic: 'fact',
+        subjectId: project.id,
+        predicate: 'objective',
+        statement: objective,
+        contextProjectId: project.id,
+        observedAt: nowIso(),
+      })
     insertAudit(db, {
       actor: 'user',
       op: 'create_project',

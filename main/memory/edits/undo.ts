@@ -132,7 +132,7 @@ function restoreItem(ctx: MemoryContext, deleted: { row: ItemRow; evidence: Evid
   const { rid: _taken, ...row } = afterMerges(ctx, deleted.row)
   if (insertRow(db, 'items', { ...row, updated_at: ctx.nowIso() }, 'OR IGNORE')) queueItemEmbedding(ctx)
   const restored = getItemRow(db, row.id)
-  if (restored) reindexItemFts(db, restored, ctx.names().name(restored.subject_id))
+  if (restored) reindexItemFts(db, restored)
   restoreEvidence(db, deleted.evidence)
   return row.subject_id
 }

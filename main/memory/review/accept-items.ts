@@ -11,7 +11,6 @@ import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
-import { deleteVector } from '../rows/write-row.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 
@@ -59,7 +58,7 @@ export function acceptSupersedeItem(decided: Decided): void {
 
 /** A promise with another date is still the same one: the old date would look like a promise that was cancelled. */
 function moveCommitment(decided: Decided, before: ItemRow): void {
-  const { db, names, result, change } = decided
+  const { db, result, change } = decided
   const { id, subject_id: subjectId, predicate } = before
   const { dueDate = null } = change.item ?? {}
   // the question was about the date, and the wording is the user's own
@@ -68,13 +67,14 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
     ? (change.item ?? {})
     : { statement: before.statement, objectText: before.object_text }
   const dedupeKey = itemDedupeKey(subjectId, predicate, objectText ?? statement)
-  const row = updateItemRow(
-    db,
-    id,
-    { statement, objectText, dueDate, dedupeKey, origin: 'user_stated', sticky: true },
-    names.name(subjectId),
-  )!
-  if (statement !== before.statement) deleteVector(db, 'item', id)
+  const row = updateItemRow(db, id, {
+    statement,
+    objectText,
+    dueDate,
+    dedupeKey,
+    origin: 'user_stated',
+    sticky: true,
+  })!
   addItemEvidence(db, row, change.evidence)
   result.appliedItemIds.push(id)
   result.touched.add(subjectId)
@@ -201,7 +201,7 @@ function standingItem(db: MemoryDb, dedupeKey: string, besides?: string): string
 
 /** An equal item that is there already is confirmed instead. Nothing is written without a subject. */
 function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | undefined {
-  const { db, names, result, decision, change } = decided
+  const { db, result, decision, change } = decided
   const { item, evidence, byItemId } = change
   if (!item) return
   const stored = getItemRow(db, byItemId ?? '')
@@ -217,33 +217,23 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const equal = stored?.id ?? standingItem(db, dedupeKey, supersedes)
   const isReworded = stored && decision.action === 'edit'
   const row = equal
-    ? updateItemRow(
-        db,
-        equal,
-        {
-          ...(isReworded && { statement: item.statement, objectText: item.objectText, dedupeKey }),
-          origin: 'user_stated',
-          sticky: true,
-        },
-        names.name(subjectId),
-      )!
-    : insertItem(
-        db,
-        {
-          ...item,
-          ...confirmedByUser(decided),
-          subjectId,
-          predicate,
-          dedupeKey,
-          supersedes,
-          status: 'active',
-          observedAt: evidence[0]?.meetingDate ?? nowIso(),
-          sourceMeetingId: evidence[0]?.meetingId,
-          confidence: Math.max(0.9, item.confidence ?? 0),
-        },
-        names.name(subjectId),
-      )
-  if (isReworded) deleteVector(db, 'item', row.id)
+    ? updateItemRow(db, equal, {
+        ...(isReworded && { statement: item.statement, objectText: item.objectText, dedupeKey }),
+        origin: 'user_stated',
+        sticky: true,
+      })!
+    : insertItem(db, {
+        ...item,
+        ...confirmedByUser(decided),
+        subjectId,
+        predicate,
+        dedupeKey,
+        supersedes,
+        status: 'active',
+        observedAt: evidence[0]?.meetingDate ?? nowIso(),
+        sourceMeetingId: evidence[0]?.meetingId,
+        confidence: Math.max(0.9, item.confidence ?? 0),
+      })
   addItemEvidence(db, row, evidence)
   // it was only a name until now
   if (!item.subjectId && subjectId.startsWith('project:')) result.projects.set(subjectId, evidence)

@@ -8,6 +8,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { deleteEvidenceOf } from './evidence.ts'
+import { nameResolver } from './names.ts'
 import { deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
 
 export interface NewItem extends Omit<ProposedItem, 'subjectName'> {
@@ -68,7 +69,7 @@ export function getItemByLegacyFact(db: MemoryDb, legacyFactId: string): ItemRow
   return db.get<ItemRow>('SELECT * FROM items WHERE legacy_fact_id = ?', legacyFactId)
 }
 
-export function insertItem(db: MemoryDb, item: NewItem, subjectName: string): ItemRow {
+export function insertItem(db: MemoryDb, item: NewItem): ItemRow {
   const id = item.id ?? newId('mi')
   const now = nowIso()
   insertRow(db, 'items', {
@@ -85,20 +86,18 @@ export function insertItem(db: MemoryDb, item: NewItem, subjectName: string): It
     updated_at: now,
   })
   const row = getItemRow(db, id)!
-  reindexItemFts(db, row, subjectName)
+  reindexItemFts(db, row)
   return row
 }
 
-/** With `subjectName`, the full-text row is written again too. */
-export function updateItemRow(
-  db: MemoryDb,
-  id: string,
-  patch: ItemRowPatch,
-  subjectName?: string,
-): ItemRow | undefined {
+export function updateItemRow(db: MemoryDb, id: string, patch: ItemRowPatch): ItemRow | undefined {
+  const before = getItemRow(db, id)
   updateRow(db, 'items', id, ITEM_COLUMNS, patch)
   const row = getItemRow(db, id)
-  if (row && subjectName !== undefined) reindexItemFts(db, row, subjectName)
+  if (!before || !row) return
+  reindexItemFts(db, row)
+  // it is embedded anew then
+  if (row.statement !== before.statement || row.subject_id !== before.subject_id) deleteVector(db, 'item', id)
   return row
 }
 
@@ -121,14 +120,9 @@ export function deleteItemRows(db: MemoryDb, ids: Iterable<string>): number {
   return deleted
 }
 
-function itemFtsText(
-  row: Pick<ItemRow, 'predicate' | 'statement' | 'object_text'>,
-  subjectName: string,
-): string {
-  return ftsTokenText(`${subjectName} ${row.predicate} ${row.statement} ${row.object_text ?? ''}`)
-}
-
 /** What waits for review is never found. */
-export function reindexItemFts(db: MemoryDb, row: ItemRow, subjectName: string): void {
-  replaceFtsRow(db, 'items_fts', row.rid, row.status === 'pending' ? null : itemFtsText(row, subjectName))
+export function reindexItemFts(db: MemoryDb, row: ItemRow): void {
+  const subject = nameResolver(db, null).name(row.subject_id)
+  const text = `${subject} ${row.predicate} ${row.statement} ${row.object_text ?? ''}`
+  replaceFtsRow(db, 'items_fts', row.rid, row.status === 'pending' ? null : ftsTokenText(text))
 }

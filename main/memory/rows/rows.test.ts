@@ -63,7 +63,7 @@ test('an item is found once it no longer waits for review, and has one quote fro
   )
   const hits = () => db.scalar(`SELECT COUNT(*) FROM items_fts WHERE items_fts MATCH 'ann sail'`)
   expect(hits()).toBe(0)
-  updateItemRow(db, id, { status: 'active' }, 'Ann')
+  updateItemRow(db, id, { status: 'active' })
   expect(hits()).toBe(1)
   expect(
     ['u1', 'u2'].map(utteranceId => addEvidence(db, 'item', id, { meetingId: 'm1', utteranceId }, '')),

@@ -274,20 +274,16 @@ test('"what did I promise" lists the open promises, overdue first, with the pass
       status: 'active',
       sticky: false,
     } as const
-    const { id } = insertItem(
-      db,
-      {
-        ...fields,
-        subjectId: SELF_ID,
-        predicate: 'deliverable',
-        statement,
-        dueDate,
-        observedAt: TEST_NOW,
-        confidence: 0.8,
-        createdBy: 'test',
-      },
-      'Ada',
-    )
+    const { id } = insertItem(db, {
+      ...fields,
+      subjectId: SELF_ID,
+      predicate: 'deliverable',
+      statement,
+      dueDate,
+      observedAt: TEST_NOW,
+      confidence: 0.8,
+      createdBy: 'test',
+    })
     addEvidence(db, 'item', id, { meetingId, startSec: 0, quote: statement }, id)
   }
   const result = await ask('What did I promise?')

@@ -225,21 +225,17 @@ function setFact(run: Run, subject: string, predicate: string, value: string | n
   const stated = `SELECT 1 FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND sticky`
   if (!provenance.sticky && db.get(stated, subjectId, predicate)) return
 
-  const row = insertItem(
-    db,
-    {
-      ...provenance,
-      kind: 'fact',
-      epistemic: 'fact',
-      status: 'active',
-      subjectId,
-      predicate,
-      statement: factStatement(predicate, object),
-      objectText: object,
-      observedAt: nowIso(),
-    },
-    names.name(subjectId),
-  )
+  const row = insertItem(db, {
+    ...provenance,
+    kind: 'fact',
+    epistemic: 'fact',
+    status: 'active',
+    subjectId,
+    predicate,
+    statement: factStatement(predicate, object),
+    objectText: object,
+    observedAt: nowIso(),
+  })
   if (provenance.sticky) supersedeSingleValuedItems(db, row)
   const line = `${names.name(subjectId)} ${predicate}: ${object}`
   insertAudit(db, {

@@ -15,7 +15,6 @@ import { insertAudit } from '../rows/audit.ts'
 import { syncEntityIndex } from '../rows/entities.ts'
 import { addEvidence } from '../rows/evidence.ts'
 import { insertItem } from '../rows/items.ts'
-import { nameResolver } from '../rows/names.ts'
 import { insertNote } from '../rows/notes.ts'
 import { insertRelation } from '../rows/relations.ts'
 import { provenanceOf } from './provenance.ts'
@@ -82,28 +81,23 @@ function copied(source: string | undefined) {
 }
 
 function copyFacts(db: MemoryDb, store: VaultStore): void {
-  const names = nameResolver(db, store.profile?.name ?? null)
   for (const fact of Object.values(store.facts)) {
     const { subjectId, predicate, sourceMeetingId } = fact
     if (!subjectId || !predicate) continue
-    const row = insertItem(
-      db,
-      {
-        ...copied(fact.source),
-        ...(typeof fact.confidence === 'number' && { confidence: fact.confidence }),
-        id: legacyId('mi', fact.id),
-        kind: KIND_BY_PREDICATE.find(([pattern]) => pattern.test(predicate))?.[1] ?? 'fact',
-        epistemic: 'fact',
-        subjectId,
-        predicate,
-        statement: `${predicateLabel(predicate)}: ${fact.object}`,
-        objectText: fact.object,
-        observedAt: fact.updatedAt || nowIso(),
-        sourceMeetingId,
-        legacyFactId: fact.id,
-      },
-      names.name(subjectId),
-    )
+    const row = insertItem(db, {
+      ...copied(fact.source),
+      ...(typeof fact.confidence === 'number' && { confidence: fact.confidence }),
+      id: legacyId('mi', fact.id),
+      kind: KIND_BY_PREDICATE.find(([pattern]) => pattern.test(predicate))?.[1] ?? 'fact',
+      epistemic: 'fact',
+      subjectId,
+      predicate,
+      statement: `${predicateLabel(predicate)}: ${fact.object}`,
+      objectText: fact.object,
+      observedAt: fact.updatedAt || nowIso(),
+      sourceMeetingId,
+      legacyFactId: fact.id,
+    })
     addEvidence(
       db,
       'item',
@@ -147,22 +141,18 @@ function copyEntity(db: MemoryDb, store: VaultStore, entity: VaultEntity): Emplo
   )
   if (role && !db.get(`SELECT 1 FROM items WHERE subject_id = ? AND lower(predicate) = 'role'`, id)) {
     const key = `${id}|attr|role`
-    insertItem(
-      db,
-      {
-        ...copied(sources?.role),
-        id: legacyId('mi', key),
-        kind: 'fact',
-        epistemic: 'fact',
-        subjectId: id,
-        predicate: 'role',
-        statement: `role: ${role}`,
-        objectText: role,
-        observedAt: updatedAt,
-        legacyFactId: key,
-      },
-      entity.name,
-    )
+    insertItem(db, {
+      ...copied(sources?.role),
+      id: legacyId('mi', key),
+      kind: 'fact',
+      epistemic: 'fact',
+      subjectId: id,
+      predicate: 'role',
+      statement: `role: ${role}`,
+      objectText: role,
+      observedAt: updatedAt,
+      legacyFactId: key,
+    })
   }
   if (!org) return null
   const orgId = resolveEntityId(store, org, 'org') ?? entityIdFor('org', org)

@@ -35,12 +35,7 @@ const INDEX_UPKEEP: Record<string, { afterWrite: Step; beforeRemove: Step }> = {
 
 function reindexItem(db: MemoryDb, id: string): void {
   const row = db.get<ItemRow>('SELECT * FROM items WHERE id = ?', id)
-  if (row)
-    reindexItemFts(
-      db,
-      row,
-      db.scalar<string>('SELECT name FROM entity_index WHERE id = ?', row.subject_id) ?? '',
-    )
+  if (row) reindexItemFts(db, row)
 }
 
 function reindexNote(db: MemoryDb, id: string): void {

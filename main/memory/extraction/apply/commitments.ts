@@ -179,25 +179,21 @@ function recordEvent(
       dedupeKey,
       meetingId,
     ) ??
-    insertItem(
-      db,
-      {
-        ...provenance(run),
-        kind: 'event',
-        epistemic: 'fact',
-        origin: 'ai_inferred',
-        status: 'active',
-        subjectId,
-        ownerId,
-        predicate,
-        statement,
-        observedAt,
-        dueDate: partialDay(due),
-        confidence: 0.8,
-        dedupeKey,
-        sourceMeetingId: meetingId,
-      },
-      run.names.name(subjectId),
-    )
+    insertItem(db, {
+      ...provenance(run),
+      kind: 'event',
+      epistemic: 'fact',
+      origin: 'ai_inferred',
+      status: 'active',
+      subjectId,
+      ownerId,
+      predicate,
+      statement,
+      observedAt,
+      dueDate: partialDay(due),
+      confidence: 0.8,
+      dedupeKey,
+      sourceMeetingId: meetingId,
+    })
   addItemEvidence(db, event, evidence)
 }

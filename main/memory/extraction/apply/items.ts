@@ -4,7 +4,6 @@ import { distinctValues } from '../../../../common/values.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, updateItemRow } from '../../rows/items.ts'
-import { deleteVector } from '../../rows/write-row.ts'
 import { EMPLOYMENT_PREDICATES, soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { partialDay, wordingOf } from '../../rules/same-promise.ts'
 import { NOT_RECEIVED_PATTERN, replaceSelfWord } from '../../rules/statements.ts'
@@ -154,11 +153,10 @@ const mentionOf = ({ names }: ApplyRun, id: string): MentionResolution => ({
 })
 
 /** A speaker who has a name by now is no longer "Speaker 2" in the statement. */
-function rewordItem({ db, names }: ApplyRun, row: ItemRow, { statement, object }: ExtractedItem): void {
+function rewordItem({ db }: ApplyRun, row: ItemRow, { statement, object }: ExtractedItem): void {
   if (statement === row.statement) return
   const dedupeKey = itemDedupeKey(row.subject_id, row.predicate, object ?? statement)
-  updateItemRow(db, row.id, { statement, objectText: object, dedupeKey }, names.name(row.subject_id))
-  deleteVector(db, 'item', row.id)
+  updateItemRow(db, row.id, { statement, objectText: object, dedupeKey })
 }
 
 /** Corrects what models often get wrong: "self" as a name, a status for a person. */

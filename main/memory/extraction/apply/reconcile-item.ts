@@ -239,11 +239,7 @@ function insertExtractedItem(
   standing: Pick<NewItem, 'status' | 'validTo' | 'supersededBy' | 'conflictGroup'>,
 ): ItemRow {
   const source = { ...provenance(run), observedAt: run.observedAt, sourceMeetingId: run.meeting?.id }
-  const row = insertItem(
-    run.db,
-    { ...proposed, ...standing, ...source, id, subjectId, dedupeKey },
-    run.names.name(subjectId),
-  )
+  const row = insertItem(run.db, { ...proposed, ...standing, ...source, id, subjectId, dedupeKey })
   addItemEvidence(run.db, row, evidence)
   run.result.appliedItems.push(row.id)
   return row
