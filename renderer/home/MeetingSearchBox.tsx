@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
+import { Form } from '../kit/Form.tsx'
 import { SearchField } from '../kit/SearchField.tsx'
 import { openSharedMeeting } from '../support/shared-meeting.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -26,13 +27,7 @@ export function MeetingSearchBox({ value, onChange }: MeetingSearchBoxProps) {
   }
 
   return (
-    <form
-      className={styles.box}
-      onSubmit={event => {
-        event.preventDefault()
-        void open()
-      }}
-    >
+    <Form className={styles.box} onSubmit={open}>
       <SearchField
         label={t('home.searchPlaceholder')}
         value={value}
@@ -51,6 +46,6 @@ export function MeetingSearchBox({ value, onChange }: MeetingSearchBoxProps) {
           </Button>
         </div>
       )}
-    </form>
+    </Form>
   )
 }

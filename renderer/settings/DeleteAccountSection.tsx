@@ -3,6 +3,7 @@ import { type AccountDeletionOutcome, emailsMatch } from '../../common/auth.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { Form } from '../kit/Form.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
@@ -63,13 +64,7 @@ function DeletePanel({ email, onClose }: { email: string; onClose: () => void })
   }
   return (
     <SettingsBlock>
-      <form
-        className={styles.panel}
-        onSubmit={event => {
-          event.preventDefault()
-          void deleteAccount()
-        }}
-      >
+      <Form className={styles.panel} onSubmit={deleteAccount}>
         <p>{t('accountDelete.intro')}</p>
         <ul className={styles.items}>
           <li>{t('accountDelete.itemMeetings')}</li>
@@ -105,7 +100,7 @@ function DeletePanel({ email, onClose }: { email: string; onClose: () => void })
             {t('accountDelete.cancel')}
           </Button>
         </div>
-      </form>
+      </Form>
     </SettingsBlock>
   )
 }

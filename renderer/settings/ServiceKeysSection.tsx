@@ -5,6 +5,7 @@ import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { DataReceiversText } from '../first-run/DataReceiversText.tsx'
 import { Button } from '../kit/Button.tsx'
+import { Form } from '../kit/Form.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -53,13 +54,7 @@ function ServiceKey({ slot, title, showOutcome }: ServiceKeyProps) {
   }
   return (
     <SettingsRow title={title}>
-      <form
-        className={styles.fields}
-        onSubmit={event => {
-          event.preventDefault()
-          void store(typed.trim())
-        }}
-      >
+      <Form className={styles.fields} onSubmit={() => store(typed.trim())}>
         <input
           type="password"
           autoComplete="off"
@@ -72,7 +67,7 @@ function ServiceKey({ slot, title, showOutcome }: ServiceKeyProps) {
         <Button type="submit" variant="secondary" disabled={!typed.trim()}>
           {t('settings.save')}
         </Button>
-      </form>
+      </Form>
     </SettingsRow>
   )
 }

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { Form } from '../kit/Form.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
 import { usePassing } from '../kit/passing.ts'
@@ -49,13 +50,7 @@ export function YourNameSection() {
   return (
     <Section title={t('settings.yourName')}>
       <SettingsBlock>
-        <form
-          className={styles.fields}
-          onSubmit={event => {
-            event.preventDefault()
-            void save()
-          }}
-        >
+        <Form className={styles.fields} onSubmit={save}>
           <input
             className={inputClass}
             autoComplete="name"
@@ -68,7 +63,7 @@ export function YourNameSection() {
           <Button type="submit" variant="secondary">
             {t(saved ? 'settings.saved' : 'settings.save')}
           </Button>
-        </form>
+        </Form>
         {error && <Message kind="error">{error}</Message>}
         <p className={styles.hint}>{t('settings.yourNameDesc')}</p>
       </SettingsBlock>

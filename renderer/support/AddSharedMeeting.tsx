@@ -2,7 +2,7 @@ import { Link, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
-import { isComposing } from '../kit/behaviour/composing.ts'
+import { Form } from '../kit/Form.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { showToast } from '../kit/toast.ts'
@@ -58,13 +58,7 @@ function OpenBox({ onClose }: { onClose: () => void }) {
   }
 
   return (
-    <form
-      className={styles.box}
-      onSubmit={event => {
-        event.preventDefault()
-        void importMeeting()
-      }}
-    >
+    <Form className={styles.box} onSubmit={importMeeting} onCancel={onClose}>
       <input
         // biome-ignore lint/a11y/noAutofocus: the user just asked for this field
         autoFocus
@@ -73,9 +67,6 @@ function OpenBox({ onClose }: { onClose: () => void }) {
         placeholder={t('sidebar.addSharedPlaceholder', { webBase: bridge()?.webBase ?? '' })}
         value={link}
         onChange={event => setLink(event.target.value)}
-        onKeyDown={event => {
-          if (event.key === 'Escape' && !isComposing(event)) onClose()
-        }}
       />
       <p role="status" className={error ? styles.error : styles.hint}>
         {busy && <Spinner size={12} />}
@@ -97,6 +88,6 @@ function OpenBox({ onClose }: { onClose: () => void }) {
           <X size={16} />
         </Button>
       </div>
-    </form>
+    </Form>
   )
 }

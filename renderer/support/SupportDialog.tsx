@@ -4,6 +4,7 @@ import type { SupportRequest } from '../../bridge/support.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { Form } from '../kit/Form.tsx'
 import { inputClass, labelClass } from '../kit/fields.ts'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -84,13 +85,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
           <Button onClick={onClose}>{t('support.close')}</Button>
         </div>
       ) : (
-        <form
-          noValidate
-          onSubmit={event => {
-            event.preventDefault()
-            void send()
-          }}
-        >
+        <Form noValidate onSubmit={send}>
           <fieldset className={styles.topics}>
             <legend className={labelClass}>{t('support.kindLabel')}</legend>
             {topics.map(([topic, text]) => (
@@ -157,7 +152,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
               {t(sending ? 'support.sending' : 'support.send')}
             </Button>
           </footer>
-        </form>
+        </Form>
       )}
     </ModalDialog>
   )

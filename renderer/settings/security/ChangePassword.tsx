@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
+import { Form } from '../../kit/Form.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
 import { SettingsBlock } from '../../kit/Section.tsx'
@@ -41,20 +42,14 @@ export function ChangePassword() {
   )
   return (
     <SettingsBlock title={t('e2ee.changePasswordTitle')}>
-      <form
-        className={styles.fields}
-        onSubmit={event => {
-          event.preventDefault()
-          void change()
-        }}
-      >
+      <Form className={styles.fields} onSubmit={change}>
         {field(t('e2ee.currentPassword'), current, setCurrent, 'current-password')}
         {field(t('e2ee.newPassword'), next, setNext, 'new-password')}
         <Button type="submit" variant="secondary" disabled={busy || !current || !next}>
           {busy && <Spinner />}
           {t('e2ee.changePassword')}
         </Button>
-      </form>
+      </Form>
       {notice && <Message kind={notice.kind}>{notice.text}</Message>}
     </SettingsBlock>
   )
