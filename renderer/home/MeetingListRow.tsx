@@ -2,7 +2,7 @@ import { Square, SquareCheck, Trash2 } from 'lucide-react'
 import { Fragment, memo } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { Button } from '../kit/Button.tsx'
+import { IconButton } from '../kit/IconButton.tsx'
 import { toggleForMerge, useMergeMode } from '../merge/merge-mode.ts'
 import { shownName } from '../speakers/shown-name.ts'
 import type { AppView } from '../store/meeting-store.ts'
@@ -87,18 +87,13 @@ export const MeetingListRow = memo(function MeetingListRow({
       {isSelecting ? (
         <CheckBox isChecked={isSelected} />
       ) : (
-        <Button
-          type="button"
-          variant="ghost"
-          size="iconSm"
-          aria-label={t('common.delete')}
+        <IconButton
+          icon={Trash2}
+          label={t('common.delete')}
           aria-describedby={titleId}
-          title={t('common.delete')}
           className={styles.delete}
           onClick={() => onDelete(meeting)}
-        >
-          <Trash2 size={15} strokeWidth={1.75} />
-        </Button>
+        />
       )}
     </>
   )

@@ -3,8 +3,8 @@ import { useEffect, useState } from 'react'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
+import { IconButton } from '../kit/IconButton.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './NeedsSpeakers.module.css'
@@ -17,16 +17,12 @@ export function NeedsSpeakersPage() {
   return (
     <div className={pageClass}>
       <header className={styles.header}>
-        <Button
+        <IconButton
           data-back
-          variant="ghost"
-          size="iconSm"
-          title={t('common.back')}
-          aria-label={t('common.back')}
+          icon={ArrowLeft}
+          label={t('common.back')}
           onClick={() => setCurrentView('home')}
-        >
-          <ArrowLeft size={16} />
-        </Button>
+        />
         <h1 className={styles.title}>{t('needsSpeakers.title')}</h1>
       </header>
       <p className={styles.text}>{t('needsSpeakers.desc')}</p>

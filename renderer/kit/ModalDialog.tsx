@@ -1,12 +1,12 @@
 import { X } from 'lucide-react'
 import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { Button } from './Button.tsx'
 import { isComposing } from './behaviour/composing.ts'
 import { focusableElements, wrapTab } from './behaviour/focus.ts'
 import { keepFocus } from './behaviour/keep-focus.ts'
 import { lockBodyScroll } from './behaviour/scroll-lock.ts'
 import { classNames } from './class-names.ts'
+import { IconButton } from './IconButton.tsx'
 import styles from './ModalDialog.module.css'
 
 type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
@@ -48,7 +48,7 @@ function OpenDialog({
   title,
   description,
   children,
-  closeLabel,
+  closeLabel = '',
   escapeHint,
   onClose,
   onBeforeClose,
@@ -148,18 +148,7 @@ function OpenDialog({
               </p>
             )}
           </div>
-          {onClose && (
-            <Button
-              type="button"
-              variant="ghost"
-              size="iconSm"
-              aria-label={closeLabel}
-              title={closeLabel}
-              onClick={() => void close('closeButton')}
-            >
-              <X size={16} />
-            </Button>
-          )}
+          {onClose && <IconButton icon={X} label={closeLabel} onClick={() => void close('closeButton')} />}
         </header>
         <div className={contentClassName}>{children}</div>
       </div>

@@ -4,6 +4,7 @@ import { resultOrNull } from '../bridge/result.ts'
 import { LiveAccessChip } from '../company/access/AccessChips.tsx'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
+import { IconButton } from '../kit/IconButton.tsx'
 import { LanguageSelect } from '../kit/languages/LanguageSelect.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -37,18 +38,15 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
   const hasTarget = useMeetingStore(store => store.translationTarget !== '')
   return (
     <header className={classNames(styles.header, bridge()?.platform === 'darwin' && styles.besideButtons)}>
-      <Button
+      <IconButton
         data-back
-        type="button"
-        variant="ghost"
         size="icon"
-        title={t('nav.home')}
-        aria-label={t('nav.home')}
+        icon={ArrowLeft}
+        iconSize={18}
+        label={t('nav.home')}
         className={styles.home}
         onClick={() => useMeetingStore.getState().setCurrentView('home')}
-      >
-        <ArrowLeft size={18} strokeWidth={1.75} />
-      </Button>
+      />
       <RecordingDot />
       <RecordingLabel />
       <RecordingLevel />

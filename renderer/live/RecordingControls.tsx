@@ -3,6 +3,7 @@ import { formatElapsed } from '../../common/clock.ts'
 import { LevelBars } from '../capture/levels/LevelBars.tsx'
 import { Button, type ButtonSize } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
+import { IconButton } from '../kit/IconButton.tsx'
 import { useMeetingSession } from '../session/meeting-session.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -36,19 +37,14 @@ export function PauseButton({ size = 'icon' }: { size?: ButtonSize }) {
   const t = useTranslate()
   const isPaused = useMeetingStore(store => store.isPaused)
   const { pauseMeeting, resumeMeeting } = useMeetingSession()
-  const label = t(isPaused ? 'meeting.resume' : 'meeting.pause')
-  const Icon = isPaused ? Play : Pause
   return (
-    <Button
-      type="button"
-      variant="ghost"
+    <IconButton
       size={size}
-      title={label}
-      aria-label={label}
+      icon={isPaused ? Play : Pause}
+      iconSize={16}
+      label={t(isPaused ? 'meeting.resume' : 'meeting.pause')}
       onClick={isPaused ? resumeMeeting : pauseMeeting}
-    >
-      <Icon size={16} strokeWidth={1.75} />
-    </Button>
+    />
   )
 }
 

@@ -5,10 +5,10 @@ import type { MeetingMetadata } from '../../common/meeting.ts'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { isExportableLine } from '../../common/minutes.ts'
 import { VisibilityChip } from '../company/access/VisibilityChip.tsx'
-import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/behaviour/composing.ts'
 import { useFocusBack } from '../kit/behaviour/focus-back.ts'
 import { inputClass } from '../kit/fields.ts'
+import { IconButton } from '../kit/IconButton.tsx'
 import { MeetingProjectChip } from '../memory/projects/MeetingProjectChip.tsx'
 import { MinutesExportMenu } from '../minutes/MinutesExportMenu.tsx'
 import { ShareButton } from '../sharing/ShareButton.tsx'
@@ -34,16 +34,14 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const day = new Date(date)
   return (
     <header className={styles.header}>
-      <Button
+      <IconButton
         data-back
-        variant="ghost"
         size="icon"
-        aria-label={t('common.back')}
-        title={t('common.back')}
+        icon={ArrowLeft}
+        iconSize={18}
+        label={t('common.back')}
         onClick={onBack}
-      >
-        <ArrowLeft size={18} />
-      </Button>
+      />
       <div className={styles.about}>
         {renaming ? (
           <div key="field" ref={focusBack.field}>
@@ -52,16 +50,12 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
         ) : (
           <div className={styles.titleRow}>
             <h1 className={styles.title}>{isUntitledTitle(title) ? t('review.untitled') : title}</h1>
-            <Button
+            <IconButton
               ref={focusBack.text}
-              variant="ghost"
-              size="iconSm"
-              aria-label={t('review.renameMeeting')}
-              title={t('review.renameMeeting')}
+              icon={Pencil}
+              label={t('review.renameMeeting')}
               onClick={() => setRenaming(true)}
-            >
-              <Pencil size={15} />
-            </Button>
+            />
           </div>
         )}
         <div className={styles.chips}>

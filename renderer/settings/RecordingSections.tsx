@@ -2,9 +2,9 @@ import { FolderOpen } from 'lucide-react'
 import type { Settings } from '../../common/settings.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { inputClass, selectClass } from '../kit/fields.ts'
+import { IconButton } from '../kit/IconButton.tsx'
 import { LanguageMultiPicker } from '../kit/languages/LanguageMultiPicker.tsx'
 import { LanguageSelect } from '../kit/languages/LanguageSelect.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
@@ -95,16 +95,14 @@ export function RecordingSection({ settings: { values, save, adopt }, showOutcom
           title={values.defaultSavePath}
           value={values.defaultSavePath}
         />
-        <Button
-          type="button"
+        <IconButton
           variant="secondary"
           size="icon"
-          aria-label={t('settings.chooseFolder')}
-          title={t('settings.chooseFolder')}
+          icon={FolderOpen}
+          iconSize={16}
+          label={t('settings.chooseFolder')}
           onClick={chooseFolder}
-        >
-          <FolderOpen size={16} />
-        </Button>
+        />
       </SettingsRow>
       <SettingsRow title={t('settings.autoSave')}>
         <Switch

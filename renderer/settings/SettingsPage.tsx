@@ -6,6 +6,7 @@ import { requestMeetingImport } from '../home/import-request.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { pageClass } from '../kit/fields.ts'
+import { IconButton } from '../kit/IconButton.tsx'
 import { Section, SettingsRow } from '../kit/Section.tsx'
 import { MemorySettings } from '../memory/settings/MemorySettings.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -45,17 +46,14 @@ export function SettingsPage() {
   return (
     <div className={classNames(pageClass, styles.page)}>
       <header className={styles.header}>
-        <Button
+        <IconButton
           data-back
-          type="button"
-          variant="ghost"
           size="icon"
-          aria-label={t('common.back')}
-          title={t('common.back')}
+          icon={ArrowLeft}
+          iconSize={18}
+          label={t('common.back')}
           onClick={() => useMeetingStore.getState().setCurrentView('home')}
-        >
-          <ArrowLeft size={18} />
-        </Button>
+        />
         <h1>{t('settings.title')}</h1>
         <Badge badge={badge} />
       </header>

@@ -24,6 +24,7 @@ import { useDictationState } from '../dictation/dictation-state.ts'
 import { requestMeetingImport } from '../home/import-request.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
+import { IconButton } from '../kit/IconButton.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { useResearchTasks } from '../memory/research-tasks.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -118,16 +119,13 @@ export function Sidebar() {
           <img src="/icon.svg" alt="" width={18} height={18} />
           Tavrine
         </button>
-        <Button
-          variant="ghost"
-          size="iconSm"
-          title={t('common.settings')}
-          aria-label={t('common.settings')}
+        <IconButton
+          icon={Settings}
+          iconSize={16}
+          label={t('common.settings')}
           className={classNames(view === 'settings' && styles.active)}
           onClick={() => setCurrentView(view === 'settings' ? 'home' : 'settings')}
-        >
-          <Settings size={16} strokeWidth={1.75} />
-        </Button>
+        />
       </header>
       <Button variant="secondary" className={styles.newMeeting} onClick={goHome}>
         <Plus size={16} />

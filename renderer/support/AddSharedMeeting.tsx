@@ -4,6 +4,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
 import { inputClass } from '../kit/fields.ts'
+import { IconButton } from '../kit/IconButton.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -76,17 +77,7 @@ function OpenBox({ onClose }: { onClose: () => void }) {
         <Button type="submit" size="sm" disabled={busy || !link.trim()}>
           {t('sidebar.addShared')}
         </Button>
-        <Button
-          type="button"
-          variant="ghost"
-          size="iconSm"
-          disabled={busy}
-          aria-label={t('common.cancel')}
-          title={t('common.cancel')}
-          onClick={onClose}
-        >
-          <X size={16} />
-        </Button>
+        <IconButton icon={X} label={t('common.cancel')} disabled={busy} onClick={onClose} />
       </div>
     </Form>
   )
