@@ -65,12 +65,7 @@ function Notice({ onClose }: { onClose: () => void }) {
               </li>
             ))}
           </ul>
-          <Button
-            type="button"
-            size="lg"
-            autoFocus
-            onClick={hearsLanguages ? () => setStep('onboardLang') : onClose}
-          >
+          <Button size="lg" autoFocus onClick={hearsLanguages ? () => setStep('onboardLang') : onClose}>
             {t('privacy.gotIt')}
           </Button>
         </>
@@ -80,10 +75,10 @@ function Notice({ onClose }: { onClose: () => void }) {
           <LanguageMultiPicker value={codes} onChange={setCodes} maxListHeight="11rem" />
           <p>{t(codes.length ? 'onboardLang.bias' : 'onboardLang.auto')}</p>
           <div className={styles.pair}>
-            <Button type="button" size="lg" variant="subtle" onClick={onClose}>
+            <Button size="lg" variant="subtle" onClick={onClose}>
               {t('onboardLang.skip')}
             </Button>
-            <Button type="button" size="lg" autoFocus onClick={save}>
+            <Button size="lg" autoFocus onClick={save}>
               {t('onboardLang.save')}
             </Button>
           </div>

@@ -64,7 +64,7 @@ export function WhatsNewDialog() {
             </section>
           ),
       )}
-      <Button type="button" className={styles.end} onClick={close}>
+      <Button className={styles.end} onClick={close}>
         {t('whatsNew.gotIt')}
       </Button>
     </ModalDialog>

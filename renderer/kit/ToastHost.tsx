@@ -66,7 +66,6 @@ export function ToastHost() {
           <p>{toast.message}</p>
           {undo && (
             <Button
-              type="button"
               variant="accentSoft"
               size="sm"
               title="Ctrl+Z"

@@ -99,7 +99,7 @@ function Bar({ button, onClick, children }: BarProps) {
   return (
     <div className={styles.notice} role="status">
       <p>{children}</p>
-      <Button type="button" variant="ghost" size="xs" className={styles.dismiss} onClick={onClick}>
+      <Button variant="ghost" size="xs" className={styles.dismiss} onClick={onClick}>
         {button}
       </Button>
     </div>

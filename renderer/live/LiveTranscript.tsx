@@ -68,7 +68,6 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
       </section>
       {!isFollowing && !edited && passages.length > 0 && (
         <Button
-          type="button"
           variant="secondary"
           size="sm"
           className={styles.jump}

@@ -96,7 +96,6 @@ function TranslationControls({ shown, onShow }: { shown: boolean; onShow: (show:
   return (
     <>
       <Button
-        type="button"
         variant="secondary"
         aria-label={label}
         aria-pressed={shown}

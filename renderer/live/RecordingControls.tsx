@@ -55,7 +55,6 @@ export function StopButton({ small = false }: { small?: boolean }) {
   const label = t('meeting.stopShort')
   return (
     <Button
-      type="button"
       variant={small ? 'dangerSoft' : 'danger'}
       size={small ? 'iconSm' : 'md'}
       title={small ? label : undefined}

@@ -29,11 +29,11 @@ export function AccountSection({ email }: { email: string | null }) {
         title={email ?? t('settings.signedIn')}
         description={<span role="status">{line || t('settings.accountDesc')}</span>}
       >
-        <Button type="button" variant="secondary" disabled={syncing} onClick={syncNow}>
+        <Button variant="secondary" disabled={syncing} onClick={syncNow}>
           <RefreshCw size={16} aria-hidden />
           {t(syncing ? 'settings.syncing' : 'settings.syncNow')}
         </Button>
-        <Button type="button" variant="ghost" onClick={() => resultOf(bridge()?.auth.signOut())}>
+        <Button variant="ghost" onClick={() => resultOf(bridge()?.auth.signOut())}>
           <LogOut size={16} aria-hidden />
           {t('settings.signOut')}
         </Button>

@@ -19,7 +19,7 @@ export function DiagnosticsSection({ showInfo, showFailure }: DiagnosticsSection
   return (
     <Section title={t('settings.diagnostics')}>
       <SettingsRow title={t('settings.debugLog')} description={t('settings.debugDesc')}>
-        <Button type="button" variant="secondary" onClick={exportLog}>
+        <Button variant="secondary" onClick={exportLog}>
           {t('settings.export')}
         </Button>
       </SettingsRow>

@@ -29,7 +29,7 @@ export function KnownVoicesSection() {
           description={t('settings.voicesSampleCount', { n: sampleCount })}
         >
           {/* by person where there is one: two people may share a name */}
-          <Button type="button" variant="secondary" onClick={() => void forget(entityId ?? name)}>
+          <Button variant="secondary" onClick={() => void forget(entityId ?? name)}>
             {t('settings.voicesForget')}
           </Button>
         </SettingsRow>

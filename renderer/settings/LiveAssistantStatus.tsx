@@ -26,15 +26,11 @@ export function LiveAssistantStatus() {
     <Section title={t('live.title')}>
       <SettingsBlock title={t(stateTexts[state])} description={t('live.desc')}>
         <div className={styles.fields}>
-          <Button
-            type="button"
-            variant="secondary"
-            onClick={() => openOnWeb(lang === 'ja' ? '/ja/live' : '/live')}
-          >
+          <Button variant="secondary" onClick={() => openOnWeb(lang === 'ja' ? '/ja/live' : '/live')}>
             <ExternalLink size={16} aria-hidden />
             {t('live.guide')}
           </Button>
-          <Button type="button" variant="secondary" onClick={() => openOnWeb('/app/settings')}>
+          <Button variant="secondary" onClick={() => openOnWeb('/app/settings')}>
             <ExternalLink size={16} aria-hidden />
             {t('live.openSettings')}
           </Button>

@@ -65,7 +65,7 @@ export function MeetingTrashSection() {
             days_left > 0 ? t('meetingTrash.daysLeft', { n: days_left }) : t('meetingTrash.lastDay')
           }`}
         >
-          <Button type="button" variant="secondary" disabled={restoring !== null} onClick={() => restore(id)}>
+          <Button variant="secondary" disabled={restoring !== null} onClick={() => restore(id)}>
             {restoring === id && <Spinner />}
             {t(restoring === id ? 'meetingTrash.restoring' : 'meetingTrash.restore')}
           </Button>

@@ -69,7 +69,7 @@ export function SettingsPage() {
         {stored && <MainLanguagesSection {...stored} />}
         <Section title={t('settings.importSection')}>
           <SettingsRow title={t('sidebar.importMeeting')} description={t('settings.importMeetingDesc')}>
-            <Button type="button" variant="secondary" onClick={requestMeetingImport}>
+            <Button variant="secondary" onClick={requestMeetingImport}>
               {t('sidebar.importMeeting')}
             </Button>
           </SettingsRow>

@@ -60,30 +60,16 @@ export function ForcedUpdateOverlay() {
       {phase === 'downloading' && canContinue && <p>{t('forceUpdate.slow')}</p>}
       {isLoading && <progress max={100} value={state.percent} aria-label={percentText} />}
       {phase === 'downloaded' && (
-        <Button type="button" onClick={() => updater?.quitAndInstall()}>
-          {t('forceUpdate.restart')}
-        </Button>
+        <Button onClick={() => updater?.quitAndInstall()}>{t('forceUpdate.restart')}</Button>
       )}
-      {isLoading && (
-        <Button type="button" disabled>
-          {percentText}
-        </Button>
-      )}
-      {phase === 'error' && (
-        <Button type="button" onClick={tryAgain}>
-          {t('forceUpdate.tryAgain')}
-        </Button>
-      )}
-      <Button
-        type="button"
-        variant={isLoading ? 'primary' : 'secondary'}
-        onClick={() => updater?.openDownloadPage()}
-      >
+      {isLoading && <Button disabled>{percentText}</Button>}
+      {phase === 'error' && <Button onClick={tryAgain}>{t('forceUpdate.tryAgain')}</Button>}
+      <Button variant={isLoading ? 'primary' : 'secondary'} onClick={() => updater?.openDownloadPage()}>
         {t('forceUpdate.openDownloadPage')}
       </Button>
       {canContinue && isLoading && <p>{t('forceUpdate.installsOnQuit')}</p>}
       {canContinue && (
-        <Button type="button" variant="ghost" onClick={() => dispatch({ type: 'continue' })}>
+        <Button variant="ghost" onClick={() => dispatch({ type: 'continue' })}>
           {t('forceUpdate.continueAnyway')}
         </Button>
       )}

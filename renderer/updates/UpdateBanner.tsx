@@ -61,17 +61,17 @@ export function UpdateBanner() {
       <Icon size={16} aria-hidden />
       <span>{text}</span>
       {status === 'available' && (
-        <Button type="button" size="sm" onClick={() => bridge()?.updater.download()}>
+        <Button size="sm" onClick={() => bridge()?.updater.download()}>
           {t('banners.download')}
         </Button>
       )}
       {status === 'downloaded' && (
-        <Button type="button" size="sm" onClick={() => bridge()?.updater.quitAndInstall()}>
+        <Button size="sm" onClick={() => bridge()?.updater.quitAndInstall()}>
           {t('banners.restartInstall')}
         </Button>
       )}
       {(status === 'downloaded' ? quiet : status !== 'downloading') && (
-        <Button type="button" size="sm" variant="ghost" onClick={() => dispatch({ type: 'dismiss' })}>
+        <Button size="sm" variant="ghost" onClick={() => dispatch({ type: 'dismiss' })}>
           {t('banners.dismiss')}
         </Button>
       )}

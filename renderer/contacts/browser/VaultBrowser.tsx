@@ -36,7 +36,7 @@ export function VaultBrowser(props: VaultBrowserProps) {
   if (!isError) return <LoadingState text={t('vaultBrowser.loading')} />
   return (
     <EmptyState icon={CircleAlert} text={t('vaultBrowser.loadFailed')}>
-      <Button type="button" variant="secondary" onClick={() => refetch()}>
+      <Button variant="secondary" onClick={() => refetch()}>
         {t('failures.retry')}
       </Button>
     </EmptyState>
@@ -73,7 +73,7 @@ function Contacts({
   const duplicates = useDuplicates(store)?.length ?? 0
 
   const addButton = (className?: string) => (
-    <Button type="button" className={className} onClick={onAdd}>
+    <Button className={className} onClick={onAdd}>
       <Plus size={16} aria-hidden />
       {t('add.submit')}
     </Button>

@@ -126,7 +126,7 @@ export function GraphControls({
       )}
       <div className={styles.control}>
         <SectionLabel>{t('graph.forces')}</SectionLabel>
-        <Button type="button" variant="ghost" size="xs" onClick={() => onForces(DEFAULT_FORCES)}>
+        <Button variant="ghost" size="xs" onClick={() => onForces(DEFAULT_FORCES)}>
           {t('graph.resetForces')}
         </Button>
       </div>
@@ -146,7 +146,7 @@ function TimeLapseControls({ hasFrames, frame, playing, speed, setSpeed, toggle,
     <>
       <SectionLabel>{t('graph.timeLapse')}</SectionLabel>
       <div className={layout.fields}>
-        <Button type="button" variant="secondary" size="sm" disabled={!hasFrames} onClick={toggle}>
+        <Button variant="secondary" size="sm" disabled={!hasFrames} onClick={toggle}>
           <Icon size={14} aria-hidden />
           {t(playing ? 'graph.pause' : 'graph.play')}
         </Button>

@@ -134,13 +134,7 @@ export function VaultGraph({
         onDisplay={setDisplay}
         onForces={setForces}
       >
-        <Button
-          type="button"
-          variant="secondary"
-          size="sm"
-          aria-expanded={listOpen}
-          onClick={() => setListOpen(!listOpen)}
-        >
+        <Button variant="secondary" size="sm" aria-expanded={listOpen} onClick={() => setListOpen(!listOpen)}>
           {t(listOpen ? 'graph.closeNodeList' : 'graph.openNodeList')}
         </Button>
         {listOpen && <GraphNodeList graph={visible} onOpen={open} onHighlight={setHighlightedId} />}

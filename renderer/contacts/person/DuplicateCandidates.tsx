@@ -48,17 +48,10 @@ export function DuplicateCandidates({
                 {[otherRole || cardRole(otherId), ...reasons].filter(Boolean).join(' · ')}
               </p>
             </div>
-            <Button
-              type="button"
-              variant="ghost"
-              size="sm"
-              disabled={busy}
-              onClick={() => keepSeparate(candidate)}
-            >
+            <Button variant="ghost" size="sm" disabled={busy} onClick={() => keepSeparate(candidate)}>
               {t('memory.person.keepSeparate')}
             </Button>
             <Button
-              type="button"
               variant="secondary"
               size="sm"
               className={styles.merge}

@@ -69,7 +69,6 @@ export function PersonContextBox({ entity: { id, name, notes } }: { entity: Vaul
         <MutedNote className={layout.grow}>{t('person.contextReviewHelp')}</MutedNote>
         <VoiceButton label={t('person.voiceContext')} {...voice} />
         <Button
-          type="button"
           size="sm"
           disabled={busy || voice.state !== 'idle' || text === notes}
           onClick={() => run(update())}
@@ -84,7 +83,7 @@ export function PersonContextBox({ entity: { id, name, notes } }: { entity: Vaul
             title={t('person.reviewChanges')}
             items={changes.length > 0 ? changes : [t('person.noStructuredChanges')]}
           />
-          <Button type="button" variant="secondary" size="sm" disabled={busy} onClick={() => run(undo())}>
+          <Button variant="secondary" size="sm" disabled={busy} onClick={() => run(undo())}>
             {t('person.undoUpdate')}
           </Button>
         </div>

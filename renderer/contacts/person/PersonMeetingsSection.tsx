@@ -39,13 +39,7 @@ export function PersonMeetingsSection({ onOpenMeeting, ...data }: PersonMeetings
       empty={timeline.length === 0 && !editing && t('person.timelineEmpty', { name: entity.name })}
       action={
         entity.kind === 'person' && (
-          <Button
-            type="button"
-            variant="secondary"
-            size="sm"
-            aria-expanded={editing}
-            onClick={() => setEditing(!editing)}
-          >
+          <Button variant="secondary" size="sm" aria-expanded={editing} onClick={() => setEditing(!editing)}>
             {t(editing ? 'person.doneEditing' : 'person.editMeetings')}
           </Button>
         )

@@ -28,7 +28,7 @@ export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
   if (vault.isError && !vault.data) {
     return (
       <EmptyState icon={CircleAlert} text={t('person.loadFailed')}>
-        <Button type="button" variant="secondary" onClick={() => vault.refetch()}>
+        <Button variant="secondary" onClick={() => vault.refetch()}>
           {t('failures.retry')}
         </Button>
       </EmptyState>
@@ -40,7 +40,7 @@ export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
       <FailedState onRetry={() => void memory.refetch()} />
     ) : (
       <EmptyState icon={UserX} text={t('person.notFound')}>
-        <Button type="button" variant="secondary" onClick={onBack}>
+        <Button variant="secondary" onClick={onBack}>
           {t('common.back')}
         </Button>
       </EmptyState>
@@ -57,12 +57,7 @@ export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
           {detail?.archived && (
             <div role="status" className={styles.archived}>
               {t('memory.person.archived')}
-              <Button
-                type="button"
-                variant="secondary"
-                size="sm"
-                onClick={() => changeMemory(MemoryApi.restoreEntity(id))}
-              >
+              <Button variant="secondary" size="sm" onClick={() => changeMemory(MemoryApi.restoreEntity(id))}>
                 {t('memory.person.restore')}
               </Button>
             </div>

@@ -140,7 +140,7 @@ function Removal({ detail, onRemoved }: { detail: EntityDetail; onRemoved: () =>
   const [deleting, setDeleting] = useState(false)
   return (
     <div className={layout.buttons}>
-      <Button type="button" variant="dangerSoft" size="sm" onClick={() => setDeleting(true)}>
+      <Button variant="dangerSoft" size="sm" onClick={() => setDeleting(true)}>
         <Trash2 size={15} strokeWidth={1.75} aria-hidden />
         {t('memory.person.remove')}
       </Button>

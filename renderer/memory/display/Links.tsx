@@ -20,7 +20,7 @@ export function TextLink({ className, ...rest }: ComponentProps<'button'>) {
 
 export function BackButton({ onClick }: { onClick: () => void }) {
   return (
-    <Button data-back type="button" variant="ghost" size="sm" className={layout.back} onClick={onClick}>
+    <Button data-back variant="ghost" size="sm" className={layout.back} onClick={onClick}>
       <ArrowLeft size={15} aria-hidden />
       {useTranslate()('common.back')}
     </Button>

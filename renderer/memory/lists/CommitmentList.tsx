@@ -29,7 +29,6 @@ export function CommitmentList({ items, origin }: { items: readonly MemoryItem[]
             </CommitmentLine>
             {!isSettled(item) && (
               <Button
-                type="button"
                 variant="secondary"
                 size="xs"
                 onClick={() =>

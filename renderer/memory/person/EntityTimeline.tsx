@@ -62,7 +62,7 @@ export function EntityTimeline({
             (showsMore ? (
               <EntityTimeline entityId={entityId} origin={origin} cursor={nextCursor} />
             ) : (
-              <Button type="button" variant="ghost" size="sm" onClick={() => setShowsMore(true)}>
+              <Button variant="ghost" size="sm" onClick={() => setShowsMore(true)}>
                 {t('memory.person.loadMore')}
               </Button>
             ))}

@@ -60,7 +60,7 @@ export function NoteComposer({ entityId, name, onProposal }: NoteComposerProps) 
             {t('memory.common.somethingWrong')}
           </p>
         )}
-        <Button type="button" size="sm" disabled={!canSubmit} onClick={submit}>
+        <Button size="sm" disabled={!canSubmit} onClick={submit}>
           {busy && <Spinner />}
           {t(busy ? 'memory.person.reading' : 'memory.person.submit')}
         </Button>

@@ -129,7 +129,6 @@ function RelationRow({
         <div className={layout.actions}>
           {isActive && (
             <Button
-              type="button"
               variant="ghost"
               size="xs"
               onClick={() =>

@@ -68,7 +68,6 @@ export function ProposalCard({ proposal: loaded, onDecided }: ProposalCardProps)
         pending.length > 1 && (
           <div className={layout.buttons}>
             <Button
-              type="button"
               variant="ghost"
               size="sm"
               disabled={busy}
@@ -77,7 +76,6 @@ export function ProposalCard({ proposal: loaded, onDecided }: ProposalCardProps)
               {t('memory.proposals.rejectAll')}
             </Button>
             <Button
-              type="button"
               size="sm"
               disabled={busy || selected.length === 0}
               onClick={() =>

@@ -78,13 +78,13 @@ export function MemorySettings() {
         </select>
       </SettingsRow>
       <SettingsRow title={t('memory.settings.rebuild')} description={t('memory.settings.rebuildDesc')}>
-        <Button type="button" variant="secondary" onClick={() => setRebuilding(true)}>
+        <Button variant="secondary" onClick={() => setRebuilding(true)}>
           {t('memory.settings.rebuild')}
         </Button>
       </SettingsRow>
       <SyncRow />
       <SettingsRow title={t('memory.settings.export')} description={t('memory.settings.exportDesc')}>
-        <Button type="button" variant="secondary" onClick={exportAll}>
+        <Button variant="secondary" onClick={exportAll}>
           {t('memory.settings.export')}
         </Button>
       </SettingsRow>
@@ -124,7 +124,6 @@ function SyncRow() {
       description={`${t('memory.settings.syncDesc')} ${syncStatusText(status, t, lang)}`}
     >
       <Button
-        type="button"
         variant="secondary"
         aria-label={t('memory.settings.syncNow')}
         disabled={syncing}

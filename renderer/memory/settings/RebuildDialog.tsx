@@ -50,11 +50,10 @@ export function RebuildDialog({
       </MemoryQueryState>
       {paused && <p className={layout.warning}>{t('memory.settings.rebuildPaused')}</p>}
       <div className={layout.buttons}>
-        <Button type="button" variant="secondary" onClick={onClose}>
+        <Button variant="secondary" onClick={onClose}>
           {t('memory.common.cancel')}
         </Button>
         <Button
-          type="button"
           disabled={paused || starting || !estimate.isSuccess || !estimate.isFetchedAfterMount}
           onClick={start}
         >

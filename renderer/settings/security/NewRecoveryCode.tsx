@@ -36,7 +36,7 @@ export function NewRecoveryCode() {
         </>
       }
     >
-      <Button type="button" variant="secondary" disabled={busy} onClick={makeCode}>
+      <Button variant="secondary" disabled={busy} onClick={makeCode}>
         {busy && <Spinner />}
         {t('e2ee.regenerateRc')}
       </Button>

@@ -41,7 +41,7 @@ export function RevokeOldShares() {
         </>
       }
     >
-      <Button type="button" variant="dangerSoft" className={styles.destroys} disabled={busy} onClick={revoke}>
+      <Button variant="dangerSoft" className={styles.destroys} disabled={busy} onClick={revoke}>
         {busy && <Spinner />}
         {t('e2ee.revokeShares')}
       </Button>

@@ -33,7 +33,7 @@ export function SecuritySettings() {
     <Section title={t('e2ee.securityTitle')}>
       {check === 'failed' ? (
         <SettingsRow description={t('keyModes.notChecked')}>
-          <Button type="button" variant="secondary" onClick={() => void ask()}>
+          <Button variant="secondary" onClick={() => void ask()}>
             {t('keyModes.zaTryAgain')}
           </Button>
         </SettingsRow>
@@ -45,7 +45,6 @@ export function SecuritySettings() {
       {isStandard && status?.optInInterrupted && !noticeRead && (
         <SettingsRow description={t('keyModes.zaInterrupted')}>
           <Button
-            type="button"
             variant="accentSoft"
             onClick={() => {
               setNoticeRead(true)

@@ -27,13 +27,13 @@ export function StepDialog({
     <ModalDialog open title={title} description={body} contentClassName={styles.content}>
       {busy && !primary && <Spinner size={20} />}
       {primary && (
-        <Button type="button" disabled={busy} onClick={onPrimary}>
+        <Button disabled={busy} onClick={onPrimary}>
           {busy && <Spinner />}
           {primary}
         </Button>
       )}
       {secondary && (
-        <Button type="button" variant="secondary" disabled={busy} onClick={onSecondary}>
+        <Button variant="secondary" disabled={busy} onClick={onSecondary}>
           {secondary}
         </Button>
       )}

@@ -31,7 +31,7 @@ export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
   switch (step.at) {
     case 'idle':
       return offered ? (
-        <Button type="button" variant="secondary" onClick={() => send({ type: 'start' })}>
+        <Button variant="secondary" onClick={() => send({ type: 'start' })}>
           {t('keyModes.zaTurnOff')}
         </Button>
       ) : null

@@ -48,7 +48,7 @@ export function TurnOnZeroAccess({ offered }: { offered: boolean }) {
   switch (step.at) {
     case 'idle':
       return offered ? (
-        <Button type="button" variant="secondary" onClick={() => send({ type: 'start' })}>
+        <Button variant="secondary" onClick={() => send({ type: 'start' })}>
           {t('keyModes.zaTurnOn')}
         </Button>
       ) : null

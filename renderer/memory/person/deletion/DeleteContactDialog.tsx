@@ -127,7 +127,6 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
           )}
           <div className={layout.buttons}>
             <Button
-              type="button"
               variant="secondary"
               disabled={running}
               onClick={step === 0 ? onClose : () => setStep(step - 1)}
@@ -137,7 +136,6 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
             <Button
               // another button at each step: a key that is held down must not run through to the deletion
               key={step}
-              type="button"
               variant={step === 0 || isReversible(scope) ? 'primary' : 'danger'}
               disabled={!canGoOn}
               onClick={() => (isLastStep ? void remove() : setStep(step + 1))}
@@ -206,14 +204,13 @@ function Outcome({ result, name, onClose }: { result: DeletionResult; name: stri
       <div className={layout.buttons}>
         {undoToken && (
           <Button
-            type="button"
             variant="secondary"
             onClick={() => changeMemory(MemoryApi.undo({ undoToken })).then(onClose)}
           >
             {t('memory.common.undo')}
           </Button>
         )}
-        <Button type="button" autoFocus onClick={onClose}>
+        <Button autoFocus onClick={onClose}>
           {t('memory.common.done')}
         </Button>
       </div>
