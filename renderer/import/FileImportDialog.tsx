@@ -7,6 +7,7 @@ import { dataOf, type RequestError } from '../bridge/result.ts'
 import { recordingSeconds } from '../capture/sound-files/decode-in-pieces.ts'
 import { Button } from '../kit/Button.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { ProgressBar } from '../kit/ProgressBar.tsx'
@@ -68,14 +69,13 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
       description={t('fileImport.description')}
       closeLabel={t('fileImport.close')}
       onClose={() => isBusy || onClose()}
-      contentClassName={styles.content}
     >
       <p className={styles.file}>
         <FileAudio size={18} aria-hidden />
         {path.split(/[\\/]/).at(-1) || path}
       </p>
-      <div className={styles.row}>
-        <span className={styles.wide}>{t('fileImport.expectedSpeakers')}</span>
+      <div className={layout.buttons}>
+        <span className={layout.grow}>{t('fileImport.expectedSpeakers')}</span>
         <IconButton
           icon={Minus}
           label={t('fileImport.fewerSpeakers')}
@@ -92,16 +92,16 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
       </div>
       {progress && (
         <div>
-          <p className={styles.row} role="status">
+          <p className={layout.buttons} role="status">
             <Spinner />
-            <span className={styles.wide}>{t(importStageKeys[progress.stage])}</span>
+            <span className={layout.grow}>{t(importStageKeys[progress.stage])}</span>
             {Math.round(progress.percent)}%
           </p>
           <ProgressBar percent={progress.percent} label={t(importStageKeys[progress.stage])} />
         </div>
       )}
       {problem && <Message kind="error">{problem}</Message>}
-      <div className={styles.row}>
+      <div className={layout.buttons}>
         <Button variant="secondary" disabled={isBusy} onClick={onClose}>
           {t('common.cancel')}
         </Button>

@@ -1,7 +1,7 @@
 import { type ReactNode, type Ref, useRef } from 'react'
 import { useTranslate } from '../texts/language.tsx'
 import { Button } from './Button.tsx'
-import styles from './ConfirmDialog.module.css'
+import layout from './layout.module.css'
 import { ModalDialog } from './ModalDialog.tsx'
 
 interface ConfirmProps {
@@ -28,7 +28,6 @@ export function ConfirmDialog({
       closeLabel={t('common.close')}
       initialFocusRef={cancel}
       onClose={buttons.onClose}
-      contentClassName={styles.content}
     >
       {children}
       <ConfirmButtons cancelRef={cancel} {...buttons} />
@@ -46,7 +45,7 @@ export function ConfirmButtons({
 }: ConfirmProps & { cancelRef?: Ref<HTMLButtonElement> }) {
   const t = useTranslate()
   return (
-    <div className={styles.buttons}>
+    <div className={layout.buttons}>
       <Button ref={cancelRef} type="button" variant="secondary" disabled={busy} onClick={onClose}>
         {t('common.cancel')}
       </Button>

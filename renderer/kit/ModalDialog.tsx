@@ -150,7 +150,7 @@ function OpenDialog({
           </div>
           {onClose && <IconButton icon={X} label={closeLabel} onClick={() => void close('closeButton')} />}
         </header>
-        <div className={contentClassName}>{children}</div>
+        <div className={classNames(styles.content, contentClassName)}>{children}</div>
       </div>
     </div>
   )

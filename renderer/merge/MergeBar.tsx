@@ -1,10 +1,10 @@
 import { Merge } from 'lucide-react'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useTranslate } from '../texts/language.tsx'
-import styles from './MergeBar.module.css'
 import { leaveMergeMode, openMerged, runMerge, useMergeMode } from './merge-mode.ts'
 
 const confirm = (isConfirming: boolean) => useMergeMode.setState({ isConfirming })
@@ -16,8 +16,8 @@ export function MergeBar() {
   const icon = isMerging ? <Spinner /> : <Merge size={16} aria-hidden />
   const failure = hasFailed && <Message kind="error">{t('sidebar.mergeFailed')}</Message>
   return (
-    <section className={styles.column}>
-      <div className={styles.row}>
+    <section className={layout.stack}>
+      <div className={layout.fields}>
         <Button size="lg" disabled={selection.length < 2 || isMerging} onClick={() => confirm(true)}>
           {icon}
           {t('sidebar.mergeCount', { n: selection.length })}
@@ -33,16 +33,15 @@ export function MergeBar() {
         description={t('sidebar.mergeConfirmBody', { n: selection.length })}
         closeLabel={t('common.close')}
         onClose={() => confirm(isMerging)}
-        contentClassName={styles.column}
       >
         {isMerging && (
-          <p className={styles.row} role="status">
+          <p className={layout.fields} role="status">
             <Spinner />
             {progress ? t('sidebar.merging', { ...progress }) : t('sidebar.mergingStart')}
           </p>
         )}
         {failure}
-        <div className={styles.buttons}>
+        <div className={layout.buttons}>
           <Button variant="secondary" disabled={isMerging} onClick={() => confirm(false)}>
             {t('common.cancel')}
           </Button>
@@ -59,9 +58,8 @@ export function MergeBar() {
           description={t('sidebar.mergedSilentBody', { titles: merged.silent.join(', ') })}
           closeLabel={t('common.close')}
           onClose={() => openMerged(merged)}
-          contentClassName={styles.column}
         >
-          <div className={styles.buttons}>
+          <div className={layout.buttons}>
             <Button onClick={() => openMerged(merged)}>{t('sidebar.openMerged')}</Button>
           </div>
         </ModalDialog>

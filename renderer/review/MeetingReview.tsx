@@ -6,7 +6,7 @@ import { goBackTo } from '../contacts/browser/browser-state.ts'
 import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { usePassing } from '../kit/passing.ts'
-import { Spinner } from '../kit/Spinner.tsx'
+import { EmptyState, LoadingState } from '../kit/QueryState.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -84,18 +84,13 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
   }, [meetingId, isLoaded, tab, hasSummary])
 
   if (!meetingId || !meeting) {
-    return loading ? (
-      <div className={styles.loading}>
-        <Spinner size={24} />
-        <span className="for-screen-readers">{t('common.loading')}</span>
-      </div>
-    ) : (
-      <div className={styles.notFound}>
-        <p>{problem || t('review.notFound')}</p>
+    if (loading) return <LoadingState />
+    return (
+      <EmptyState text={problem || t('review.notFound')}>
         <Button variant="secondary" onClick={goBack}>
           {t('common.back')}
         </Button>
-      </div>
+      </EmptyState>
     )
   }
 
@@ -113,7 +108,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
               onClick={() => openTab(each)}
             >
               <Icon size={16} aria-hidden />
-              <span data-text={t(name)}>{t(name)}</span>
+              {t(name)}
             </button>
           ))}
         </nav>

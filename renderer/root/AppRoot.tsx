@@ -11,6 +11,7 @@ import { PrivacyOnboarding } from '../first-run/PrivacyOnboarding.tsx'
 import { WhatsNewDialog } from '../first-run/WhatsNewDialog.tsx'
 import { NeedsSpeakersBanner } from '../home/NeedsSpeakersBanner.tsx'
 import { ImportMeeting } from '../import/ImportMeeting.tsx'
+import { LoadingState } from '../kit/QueryState.tsx'
 import { ToastHost } from '../kit/ToastHost.tsx'
 import { CameraBubble } from '../live/CameraBubble.tsx'
 import { FloatingRecordingBar } from '../live/FloatingRecordingBar.tsx'
@@ -70,7 +71,7 @@ function MainWindow() {
 }
 
 function Frame() {
-  const t = useTranslate()
+  const _t = useTranslate()
   const view = useMeetingStore(store => store.currentView)
   const starting = useMeetingStore(store => store.state === 'starting')
   const shown = starting ? 'meeting' : view
@@ -86,7 +87,7 @@ function Frame() {
   )
   const main = usePageFocus(`${shown} ${subject}`)
   const page = (
-    <Suspense fallback={<p className={styles.loading}>{t('common.loading')}</p>}>
+    <Suspense fallback={<LoadingState />}>
       <View />
     </Suspense>
   )

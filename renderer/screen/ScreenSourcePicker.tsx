@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { RecordingMode, ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Switch } from '../kit/Switch.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -33,7 +34,6 @@ export function ScreenSourcePicker({ onConfirm, onCancel }: ScreenSourcePickerPr
       closeLabel={t('sourcePicker.close')}
       onClose={onCancel}
       panelClassName={styles.panel}
-      contentClassName={styles.content}
     >
       <fieldset className={styles.modes}>
         <legend>{t('sourcePicker.recordingMode')}</legend>
@@ -69,7 +69,7 @@ export function ScreenSourcePicker({ onConfirm, onCancel }: ScreenSourcePickerPr
           />
         </div>
       )}
-      <div className={styles.buttons}>
+      <div className={layout.buttons}>
         <Button variant="secondary" onClick={onCancel}>
           {t('sourcePicker.cancel')}
         </Button>

@@ -5,6 +5,7 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
 import { inputClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -64,7 +65,7 @@ function DeletePanel({ email, onClose }: { email: string; onClose: () => void })
   }
   return (
     <SettingsBlock>
-      <Form className={styles.panel} onSubmit={deleteAccount}>
+      <Form className={layout.stack} onSubmit={deleteAccount}>
         <p>{t('accountDelete.intro')}</p>
         <ul className={styles.items}>
           <li>{t('accountDelete.itemMeetings')}</li>
@@ -91,7 +92,7 @@ function DeletePanel({ email, onClose }: { email: string; onClose: () => void })
         {outcome && (
           <Message kind={outcome === 'deleted' ? 'info' : 'error'}>{t(outcomeTexts[outcome])}</Message>
         )}
-        <div className={styles.buttons}>
+        <div className={layout.fields}>
           <Button type="submit" variant="danger" disabled={isOver || recording || !emailsMatch(typed, email)}>
             {deleting && <Spinner />}
             {t(deleting ? 'accountDelete.deleting' : 'accountDelete.confirm')}

@@ -5,7 +5,8 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
-import { inputClass, labelClass } from '../kit/fields.ts'
+import { inputClass, labelClass, textareaClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -85,8 +86,8 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
           <Button onClick={onClose}>{t('support.close')}</Button>
         </div>
       ) : (
-        <Form noValidate onSubmit={send}>
-          <fieldset className={styles.topics}>
+        <Form noValidate className={layout.stack} onSubmit={send}>
+          <fieldset className={layout.wrap}>
             <legend className={labelClass}>{t('support.kindLabel')}</legend>
             {topics.map(([topic, text]) => (
               <Button
@@ -116,8 +117,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
             <span className={labelClass}>{t('support.messageLabel')}</span>
             <textarea
               ref={messageField}
-              className={styles.message}
-              rows={5}
+              className={textareaClass}
               maxLength={8000}
               placeholder={t('support.messagePlaceholder')}
               value={message}
@@ -139,11 +139,11 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
           </label>
           <p className={styles.note}>{t('support.contextNote')}</p>
           {error && (
-            <p role="alert" className={styles.error}>
+            <p role="alert" className={layout.danger}>
               {t(error)}
             </p>
           )}
-          <footer className={styles.footer}>
+          <footer className={layout.buttons}>
             <Button type="button" variant="secondary" disabled={sending} onClick={onClose}>
               {t('support.close')}
             </Button>

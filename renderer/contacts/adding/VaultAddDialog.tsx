@@ -67,7 +67,6 @@ export function VaultAddDialog({ open, onOpenDetails, onClose }: VaultAddDialogP
       description={t('add.description')}
       closeLabel={t('dialog.closeLabel')}
       initialFocusRef={field}
-      contentClassName={layout.stack}
       onClose={onClose}
     >
       <AddForm

@@ -29,7 +29,6 @@ export function CleanupDialog({ notice, ...props }: Props & { notice: Notice | n
       title={t('duplicates.reviewTitle')}
       description={shown === 'cleanup' ? t('vault.cleanupIntro') : undefined}
       closeLabel={t('dialog.closeLabel')}
-      contentClassName={layout.stack}
       onClose={close}
     >
       {pendingPair ? <MergeConfirmation {...props} pair={pendingPair} /> : <Findings {...props} />}

@@ -35,7 +35,6 @@ export function RebuildDialog({
       title={t('memory.settings.rebuild')}
       closeLabel={t('memory.common.close')}
       onClose={onClose}
-      contentClassName={layout.stack}
     >
       <MemoryQueryState query={estimate}>
         {({ meetings, estimatedUsd, estimatedDays }) => (

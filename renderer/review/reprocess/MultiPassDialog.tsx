@@ -3,6 +3,7 @@ import type { MeetingData } from '../../../common/meeting.ts'
 import { isCorrected } from '../../../common/transcript/transcript-edit.ts'
 import { Button } from '../../kit/Button.tsx'
 import { inputClass, labelClass, textareaClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -55,7 +56,6 @@ export function MultiPassDialog({
       onClose={() => busy || onClose()}
       initialFocusRef={rosterField}
       panelClassName={styles.panel}
-      contentClassName={styles.content}
     >
       <div>
         <label className={labelClass} htmlFor={`${id}-roster`}>
@@ -89,7 +89,7 @@ export function MultiPassDialog({
       </div>
       {meeting.utterances.some(isCorrected) && <p>{t('review.replaceCorrected')}</p>}
       {audio === 'missing' && <Message kind="error">{t('review.reprocessNoAudio')}</Message>}
-      <div className={styles.buttons}>
+      <div className={layout.buttons}>
         <Button variant="ghost" disabled={busy} onClick={onClose}>
           {t('review.ultraCancel')}
         </Button>

@@ -10,6 +10,7 @@ import {
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { inputClass, labelClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { showOutcome, useReview } from '../reviewed-meeting.ts'
@@ -59,7 +60,6 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
       onClose={onClose}
       initialFocusRef={findField}
       panelClassName={styles.panel}
-      contentClassName={styles.content}
     >
       <div className={styles.fields}>
         <div>
@@ -118,7 +118,7 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
             : `${count} ${t(count === 1 ? 'review.matchOne' : 'review.matchMany')}`}
       </p>
       {count > 0 && <Preview {...{ lines, query, replacement, options }} />}
-      <div className={styles.buttons}>
+      <div className={layout.buttons}>
         <Button variant="ghost" onClick={onClose}>
           {t('common.cancel')}
         </Button>

@@ -76,7 +76,6 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
       closeLabel={t('memory.common.close')}
       onClose={onClose}
       panelClassName={styles.panel}
-      contentClassName={layout.stack}
     >
       <ol className={styles.steps}>
         {steps.map((text, i) => (
