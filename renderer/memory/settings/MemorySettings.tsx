@@ -34,18 +34,15 @@ const memoryRetentionChoices = [
 /** The memory's card on the settings page; absent while the memory isn't open. */
 export function MemorySettings() {
   const t = useTranslate()
-  const { data: stored } = useMemoryQuery(['getSettings'], memory => memory.getSettings())
-  /** Shown until their request ends; a failed one then falls back to what is stored. */
-  const [unsaved, setUnsaved] = useState<Array<Partial<MemoryServiceSettings>>>([])
+  const { data: settings } = useMemoryQuery(['getSettings'], memory => memory.getSettings())
   const [rebuilding, setRebuilding] = useState(false)
   const [message, setMessage] = useState('')
-  if (!stored) return null
+  if (!settings) return null
 
-  const settings: MemoryServiceSettings = Object.assign({}, stored, ...unsaved)
-  const save = async (patch: Partial<MemoryServiceSettings>) => {
-    setUnsaved(patches => [...patches, patch])
-    await changeMemory(MemoryApi.setSettings(patch))
-    setUnsaved(patches => patches.filter(each => each !== patch))
+  const save = (patch: Partial<MemoryServiceSettings>) => {
+    // shown at once; after a failure the stored value comes back
+    setQueryData(['memory', 'getSettings'], { ...settings, ...patch })
+    void changeMemory(MemoryApi.setSettings(patch))
   }
   const exportAll = async () => {
     const result = await changeMemory(MemoryApi.exportAll())
