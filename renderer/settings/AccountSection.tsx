@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { useBusy } from '../kit/busy.ts'
 import { Section, SettingsRow } from '../kit/Section.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
@@ -10,18 +11,13 @@ import { failureReason } from '../texts/refusal.ts'
 export function AccountSection({ email }: { email: string | null }) {
   const t = useTranslate()
   const [line, setLine] = useState('')
-  const [syncing, setSyncing] = useState(false)
+  const [syncing, run] = useBusy()
 
   const syncNow = async () => {
-    setSyncing(true)
     setLine(t('settings.syncing'))
-    const result = await resultOf(bridge()?.sync.pullNow())
-    setSyncing(false)
-    if (result.success && result.data) setLine(t('settings.syncedResult', { ...result.data }))
-    else {
-      const error = (!result.success && failureReason(result)) || t('settings.unknownError')
-      setLine(t('settings.syncFailed', { error }))
-    }
+    const result = await run(resultOf(bridge()?.sync.pullNow()))
+    if (result.success) return setLine(t('settings.syncedResult', { ...result.data }))
+    setLine(t('settings.syncFailed', { error: failureReason(result) || t('settings.unknownError') }))
   }
   return (
     <Section title={t('settings.account')}>

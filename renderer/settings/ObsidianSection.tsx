@@ -5,6 +5,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { useBusy } from '../kit/busy.ts'
 import { Section, SettingsRow } from '../kit/Section.tsx'
 import { Switch } from '../kit/Switch.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -81,17 +82,15 @@ export function ObsidianSection({ settings, showOutcome, showInfo }: ObsidianSec
 
 function SyncAllRow({ onSynced }: { onSynced: () => unknown }) {
   const t = useTranslate()
-  const [isSyncing, setSyncing] = useState(false)
+  const [isSyncing, run] = useBusy()
   const [outcome, setOutcome] = useState('')
   async function syncAll(): Promise<void> {
-    setSyncing(true)
-    const result = await resultOf(bridge()?.obsidian.syncAll())
+    const result = await run(resultOf(bridge()?.obsidian.syncAll()))
     setOutcome(
       result.success
         ? t('settings.obsidianSynced', { synced: result.data.synced, skipped: result.data.skipped })
         : t('settings.syncFailed', { error: failureReason(result) || t('settings.unknownError') }),
     )
-    setSyncing(false)
     onSynced()
   }
   return (

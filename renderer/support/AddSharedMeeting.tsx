@@ -2,6 +2,7 @@ import { Link, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
+import { useBusy } from '../kit/busy.ts'
 import { Form } from '../kit/Form.tsx'
 import { inputClass } from '../kit/fields.ts'
 import { IconButton } from '../kit/IconButton.tsx'
@@ -32,7 +33,7 @@ function OpenBox({ onClose }: { onClose: () => void }) {
   const t = useTranslate()
   const [link, setLink] = useState('')
   const [error, setError] = useState('')
-  const [busy, setBusy] = useState(false)
+  const [busy, run] = useBusy()
 
   useEffect(() => {
     if (busy) return
@@ -42,13 +43,9 @@ function OpenBox({ onClose }: { onClose: () => void }) {
 
   const importMeeting = async () => {
     if (!link.trim() || busy) return
-    setBusy(true)
     setError('')
-    const result = await openSharedMeeting(link)
-    if (!result.success || !result.data) {
-      setError((!result.success && failureReason(result)) || t('failures.importShared'))
-      return setBusy(false)
-    }
+    const result = await run(openSharedMeeting(link))
+    if (!result.success) return setError(failureReason(result) || t('failures.importShared'))
     const { alreadyImported, attribution } = result.data
     const { self, linked, created } = attribution
     showToast(

@@ -9,6 +9,7 @@ import {
 } from '../../../common/transcript/transcript-edit.ts'
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
+import { useBusy } from '../../kit/busy.ts'
 import { inputClass, labelClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
@@ -33,19 +34,17 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
   const [query, setQuery] = useState('')
   const [replacement, setReplacement] = useState('')
   const [options, setOptions] = useState<Required<FindOptions>>({ caseSensitive: false, wholeWord: false })
-  const [replacing, setReplacing] = useState(false)
+  const [replacing, run] = useBusy()
   const count = open ? countTranscriptMatches(lines, query, options) : 0
   const canBeWord = query === '' || hasWordEdges(query)
 
   const replace = async () => {
     const { meetingId } = useReview.getState()
     if (!meetingId || count === 0 || replacing) return
-    setReplacing(true)
     const { utterances, replacements } = replaceInTranscript(lines, query, replacement, options)
-    if (await saveTranscriptEdits(utterances)) {
+    if (await run(saveTranscriptEdits(utterances))) {
       showOutcome(meetingId, { text: t('review.replacedNote', { count: replacements }), failed: false })
     }
-    setReplacing(false)
     setQuery('')
     setReplacement('')
     onClose()

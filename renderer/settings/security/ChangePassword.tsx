@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
 import { Form } from '../../kit/Form.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
@@ -15,14 +16,12 @@ export function ChangePassword() {
   const t = useTranslate()
   const [current, setCurrent] = useState('')
   const [next, setNext] = useState('')
-  const [busy, setBusy] = useState(false)
+  const [busy, run] = useBusy()
   const [notice, setNotice] = useState<{ kind: 'info' | 'error'; text: string } | null>(null)
 
   const change = async () => {
-    setBusy(true)
     setNotice(null)
-    const result = await resultOf(bridge()?.auth.changePassword(current, next))
-    setBusy(false)
+    const result = await run(resultOf(bridge()?.auth.changePassword(current, next)))
     if (!result.success)
       return setNotice({ kind: 'error', text: failureReason(result) || t('settings.unknownError') })
     setCurrent('')

@@ -3,6 +3,7 @@ import { useEncryptionStore } from '../../accounts/encryption-store.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
 import { SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -11,16 +12,14 @@ import styles from '../SettingsPage.module.css'
 
 export function NewRecoveryCode() {
   const t = useTranslate()
-  const [busy, setBusy] = useState(false)
+  const [busy, run] = useBusy()
   const [error, setError] = useState('')
   const makeCode = async () => {
-    setBusy(true)
     setError('')
-    const result = await resultOf(bridge()?.e2ee.regenerateRecoveryCode())
+    const result = await run(resultOf(bridge()?.e2ee.regenerateRecoveryCode()))
     // the encryption gate shows every code that waits to be saved
-    if (result.success && result.data) useEncryptionStore.setState({ pendingCode: result.data })
-    else setError((!result.success && failureReason(result)) || t('settings.unknownError'))
-    setBusy(false)
+    if (result.success) useEncryptionStore.setState({ pendingCode: result.data })
+    else setError(failureReason(result) || t('settings.unknownError'))
   }
   return (
     <SettingsRow

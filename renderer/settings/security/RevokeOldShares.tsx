@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf, resultOrNull } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
+import { useBusy } from '../../kit/busy.ts'
 import { SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -11,7 +12,7 @@ import styles from '../SettingsPage.module.css'
 export function RevokeOldShares() {
   const t = useTranslate()
   const [offered, setOffered] = useState(false)
-  const [busy, setBusy] = useState(false)
+  const [busy, run] = useBusy()
   const [outcome, setOutcome] = useState('')
   useEffect(() => {
     // the same service answers both
@@ -20,13 +21,9 @@ export function RevokeOldShares() {
   if (!offered) return null
 
   const revoke = async () => {
-    setBusy(true)
     setOutcome('')
-    const result = await resultOf(bridge()?.e2ee.revokeOldShares())
-    setBusy(false)
-    if (!result.success || !result.data) {
-      return setOutcome((!result.success && failureReason(result)) || t('settings.unknownError'))
-    }
+    const result = await run(resultOf(bridge()?.e2ee.revokeOldShares()))
+    if (!result.success) return setOutcome(failureReason(result) || t('settings.unknownError'))
     const { revoked, failed } = result.data
     const failedPart = failed > 0 ? t('e2ee.revokeSharesFailedPart', { failed }) : ''
     setOutcome(t('e2ee.revokeSharesDone', { revoked, failedPart }))
