@@ -1,13 +1,12 @@
-import { useCallback, useSyncExternalStore } from 'react'
+import { useCallback } from 'react'
 import { MeetingChat } from '../chat/MeetingChat.tsx'
+import { useMediaQuery } from '../kit/behaviour/media-query.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { LiveContextPane } from './context/LiveContextPane.tsx'
 import styles from './LiveMeetingView.module.css'
 import { LiveNotesPane } from './LiveNotesPane.tsx'
 import { LiveTranscript } from './LiveTranscript.tsx'
 import { jumpToLiveLine, liveMeetingContext } from './live-context.ts'
-
-const WIDE_FROM = 1040
 
 export type LivePane = 'transcript' | 'notes' | 'context'
 
@@ -19,7 +18,7 @@ interface MeetingPanesProps {
 
 /** The chosen pane of a running meeting, with the chat beside it or, in a narrow window, below it. */
 export function MeetingPanes({ pane, onPane, showTranslation }: MeetingPanesProps) {
-  const wide = useSyncExternalStore(onResize, () => innerWidth >= WIDE_FROM)
+  const wide = useMediaQuery('(min-width: 1040px)')
   const meetingId = useMeetingStore(store => store.meetingId)
   const citeFromNotes = useCallback(
     (line: number) => {
@@ -57,9 +56,4 @@ function LiveChat({ variant }: { variant: 'drawer' | 'pane' }) {
       contextKey={speakers}
     />
   )
-}
-
-function onResize(notify: () => void): () => void {
-  window.addEventListener('resize', notify)
-  return () => window.removeEventListener('resize', notify)
 }
