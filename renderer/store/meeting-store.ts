@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { MeetingIndexEntry, MeetingSpeaker, Utterance } from '../../common/meeting.ts'
+import type { MeetingIndexEntry, Utterance } from '../../common/meeting.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { onAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
@@ -98,33 +98,36 @@ interface Fields extends CurrentMeeting {
   projectReturnView: AppView
 }
 
-type Setter<Field extends keyof Fields> = (value: Fields[Field]) => void
+/** By their names: the field that each of them sets. */
+const SETTERS = {
+  setState: 'state',
+  setMeetingId: 'meetingId',
+  setStartTime: 'startTime',
+  setElapsedSeconds: 'elapsedSeconds',
+  setIsPaused: 'isPaused',
+  setRecordingAudio: 'isRecordingAudio',
+  setRecordingScreen: 'isRecordingScreen',
+  setScreenCaptureConfig: 'screenCaptureConfig',
+  setSelectedMicId: 'selectedMicId',
+  setAudioLevel: 'audioLevel',
+  setNotice: 'notice',
+  setSoundProblem: 'soundProblem',
+  setLiveHeadline: 'liveHeadline',
+  setTranslationProblem: 'translationProblem',
+  setHighlightUtteranceId: 'highlightUtteranceId',
+  setSpeakers: 'speakers',
+  setResolvedParticipants: 'resolvedParticipants',
+  setAutoScroll: 'isAutoScrollEnabled',
+  setMeetings: 'meetings',
+  setSelectedMeetingId: 'selectedMeetingId',
+  setSelectedEntityId: 'selectedEntityId',
+  setReviewFocus: 'reviewFocus',
+  setSttConnected: 'isSttConnected',
+} as const satisfies Record<string, keyof Fields>
 
-interface Actions {
-  setState: Setter<'state'>
-  setMeetingId: Setter<'meetingId'>
-  setStartTime: Setter<'startTime'>
-  setElapsedSeconds: Setter<'elapsedSeconds'>
-  setIsPaused: Setter<'isPaused'>
-  setRecordingAudio: Setter<'isRecordingAudio'>
-  setRecordingScreen: Setter<'isRecordingScreen'>
-  setScreenCaptureConfig: Setter<'screenCaptureConfig'>
-  setSelectedMicId: Setter<'selectedMicId'>
-  setAudioLevel: Setter<'audioLevel'>
-  setNotice: Setter<'notice'>
-  setSoundProblem: Setter<'soundProblem'>
-  setLiveHeadline: Setter<'liveHeadline'>
-  setTranslationProblem: Setter<'translationProblem'>
-  setHighlightUtteranceId: Setter<'highlightUtteranceId'>
-  setSpeakers: Setter<'speakers'>
-  setResolvedParticipants: Setter<'resolvedParticipants'>
-  setAutoScroll: Setter<'isAutoScrollEnabled'>
-  setMeetings: Setter<'meetings'>
-  setSelectedMeetingId: Setter<'selectedMeetingId'>
-  setSelectedEntityId: Setter<'selectedEntityId'>
-  setReviewFocus: Setter<'reviewFocus'>
-  setSttConnected: Setter<'isSttConnected'>
+type Setters = { [Name in keyof typeof SETTERS]: (value: Fields[(typeof SETTERS)[Name]]) => void }
 
+interface Actions extends Setters {
   incrementElapsed: () => void
   setDiarizationHints: (hints: { expectedSpeakers: number; inPerson: boolean }) => void
   addLanguage: (code: string) => void
@@ -170,7 +173,6 @@ function returnViewsAfter(
 }
 
 function newMeeting(): CurrentMeeting {
-  const speakers: MeetingSpeaker[] = [{ id: 0, label: 'Speaker 1' }]
   return {
     state: 'idle',
     meetingId: null,
@@ -182,7 +184,7 @@ function newMeeting(): CurrentMeeting {
     screenCaptureConfig: null,
     utterances: [],
     translations: new Map(),
-    speakers,
+    speakers: [{ id: 0, label: 'Speaker 1' }],
     resolvedParticipants: new Map(),
     languagesDetected: new Set(),
     isAutoScrollEnabled: true,
@@ -202,11 +204,10 @@ let speakerTakeoverTally: TakeoverTally = new Map()
 
 /** What all views of one window share. A changed list or map is a new one, so identity tells a change. */
 export const useMeetingStore = create<Fields & Actions>()((set, get) => {
-  const setter =
-    <Field extends keyof Fields>(field: Field): Setter<Field> =>
-    value =>
-      set({ [field]: value } as Partial<Fields>)
-
+  const setters = Object.entries(SETTERS).map(([name, field]) => [
+    name,
+    (value: unknown) => set({ [field]: value }),
+  ])
   return {
     ...newMeeting(),
     selectedMicId: storedMicId(),
@@ -225,30 +226,7 @@ export const useMeetingStore = create<Fields & Actions>()((set, get) => {
     reviewReturnView: 'home',
     projectReturnView: 'projects',
 
-    setState: setter('state'),
-    setMeetingId: setter('meetingId'),
-    setStartTime: setter('startTime'),
-    setElapsedSeconds: setter('elapsedSeconds'),
-    setIsPaused: setter('isPaused'),
-    setRecordingAudio: setter('isRecordingAudio'),
-    setRecordingScreen: setter('isRecordingScreen'),
-    setScreenCaptureConfig: setter('screenCaptureConfig'),
-    setSelectedMicId: setter('selectedMicId'),
-    setAudioLevel: setter('audioLevel'),
-    setNotice: setter('notice'),
-    setSoundProblem: setter('soundProblem'),
-    setLiveHeadline: setter('liveHeadline'),
-    setTranslationProblem: setter('translationProblem'),
-    setHighlightUtteranceId: setter('highlightUtteranceId'),
-    setSpeakers: setter('speakers'),
-    setResolvedParticipants: setter('resolvedParticipants'),
-    setAutoScroll: setter('isAutoScrollEnabled'),
-    setMeetings: setter('meetings'),
-    setSelectedMeetingId: setter('selectedMeetingId'),
-    setSelectedEntityId: setter('selectedEntityId'),
-    setReviewFocus: setter('reviewFocus'),
-    setSttConnected: setter('isSttConnected'),
-
+    ...(Object.fromEntries(setters) as Setters),
     incrementElapsed: () => set(({ elapsedSeconds }) => ({ elapsedSeconds: elapsedSeconds + 1 })),
     setDiarizationHints: ({ expectedSpeakers, inPerson }) => set({ expectedSpeakers, inPerson }),
     addLanguage: code =>
