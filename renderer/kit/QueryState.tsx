@@ -36,13 +36,14 @@ export function LoadingState({ text }: { text?: string }) {
   )
 }
 
-export function FailedState({ reason, onRetry }: { reason?: string; onRetry: () => void }) {
+export function FailedState(props: { text?: string; reason?: string; onRetry: () => void }) {
   const t = useTranslate()
+  const { text = t('failures.load'), reason, onRetry } = props
   return (
     <div role="alert" className={styles.failed}>
       <CircleAlert size={24} strokeWidth={1.5} aria-hidden className={styles.icon} />
       <p>
-        {t('failures.load')}
+        {text}
         {reason && <span className={styles.reason}>{reason}</span>}
       </p>
       <Button type="button" variant="secondary" onClick={onRetry}>

@@ -1,11 +1,11 @@
-import { CircleAlert, List, Plus, SearchX, Users, Waypoints } from 'lucide-react'
+import { List, Plus, SearchX, Users, Waypoints } from 'lucide-react'
 import { lazy, Suspense, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { Button } from '../../kit/Button.tsx'
 import { selectClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
-import { EmptyState, LoadingState } from '../../kit/QueryState.tsx'
+import { EmptyState, FailedState, LoadingState } from '../../kit/QueryState.tsx'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { SegmentedControl } from '../../kit/SegmentedControl.tsx'
 import { Page, scrollToTop } from '../../memory/display/Page.tsx'
@@ -34,13 +34,7 @@ export function VaultBrowser(props: VaultBrowserProps) {
   const { data: store, isError, refetch } = useVault()
   if (store) return <Contacts store={store} {...props} />
   if (!isError) return <LoadingState text={t('vaultBrowser.loading')} />
-  return (
-    <EmptyState icon={CircleAlert} text={t('vaultBrowser.loadFailed')}>
-      <Button variant="secondary" onClick={() => refetch()}>
-        {t('failures.retry')}
-      </Button>
-    </EmptyState>
-  )
+  return <FailedState text={t('vaultBrowser.loadFailed')} onRetry={() => void refetch()} />
 }
 
 function Contacts({

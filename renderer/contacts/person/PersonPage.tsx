@@ -1,4 +1,4 @@
-import { CircleAlert, UserX } from 'lucide-react'
+import { UserX } from 'lucide-react'
 import { Button } from '../../kit/Button.tsx'
 import layout from '../../kit/layout.module.css'
 import { EmptyState, FailedState, LoadingState } from '../../kit/QueryState.tsx'
@@ -25,15 +25,8 @@ export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
   const t = useTranslate()
   const { vault, memory, isLoading, person, detail, memoryFailed } = usePerson(entityId)
 
-  if (vault.isError && !vault.data) {
-    return (
-      <EmptyState icon={CircleAlert} text={t('person.loadFailed')}>
-        <Button variant="secondary" onClick={() => vault.refetch()}>
-          {t('failures.retry')}
-        </Button>
-      </EmptyState>
-    )
-  }
+  if (vault.isError && !vault.data)
+    return <FailedState text={t('person.loadFailed')} onRetry={() => void vault.refetch()} />
   if (isLoading) return <LoadingState text={t('person.loading')} />
   if (!person) {
     return memoryFailed ? (
