@@ -23,7 +23,7 @@ export function NeedsSpeakersPage() {
           label={t('common.back')}
           onClick={() => setCurrentView('home')}
         />
-        <h1 className={styles.title}>{t('needsSpeakers.title')}</h1>
+        <h1>{t('needsSpeakers.title')}</h1>
       </header>
       <p className={styles.text}>{t('needsSpeakers.desc')}</p>
       {!meetings && <p className={styles.text}>{t('common.loading')}</p>}

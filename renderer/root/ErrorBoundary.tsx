@@ -26,7 +26,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: 
     if (!this.state.failed) return this.props.children
     return (
       <main className={styles.panel}>
-        <h1 className={styles.title}>{translateNow('errorBoundary.title')}</h1>
+        <h1>{translateNow('errorBoundary.title')}</h1>
         <p>{translateNow('errorBoundary.body')}</p>
         <p className={styles.hint}>{translateNow('errorBoundary.hint')}</p>
         <Button onClick={() => location.reload()}>{translateNow('errorBoundary.reload')}</Button>
