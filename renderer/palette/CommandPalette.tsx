@@ -2,6 +2,7 @@ import { CalendarDays, ChevronRight, type LucideIcon, User, UserPlus } from 'luc
 import { useMemo, useState } from 'react'
 import { useActiveOption } from '../kit/behaviour/active-option.ts'
 import { inputClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { VirtualList } from '../kit/VirtualList.tsx'
 import { type Translate, useTranslate } from '../texts/language.tsx'
@@ -102,7 +103,7 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
                 return (
                   <div {...optionProps(start + i)} {...nameOf(row)} className={styles.option}>
                     <Icon size={15} strokeWidth={1.75} aria-hidden />
-                    <bdi>{row.label}</bdi>
+                    <bdi className={layout.oneLine}>{row.label}</bdi>
                     {row.detail && <span className={styles.detail}>{row.detail}</span>}
                   </div>
                 )
