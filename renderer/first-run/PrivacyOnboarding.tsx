@@ -5,6 +5,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { LanguageMultiPicker } from '../kit/languages/LanguageMultiPicker.tsx'
+import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { readStored, writeStored } from '../kit/page-storage.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -43,7 +44,7 @@ function Notice({ onClose }: { onClose: () => void }) {
     <ModalDialog
       open
       title={
-        <span className={styles.title}>
+        <span className={layout.fields}>
           <Icon size={18} aria-hidden />
           {t(`${step}.title`)}
         </span>

@@ -2,6 +2,7 @@ import { Sparkles } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { readStored, writeStored } from '../kit/page-storage.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -39,7 +40,7 @@ export function WhatsNewDialog() {
     <ModalDialog
       open
       title={
-        <span className={styles.title}>
+        <span className={layout.fields}>
           <Sparkles size={18} aria-hidden />
           {t('whatsNew.title')}
         </span>

@@ -2,6 +2,7 @@ import { CircleAlert, CircleCheck, Download } from 'lucide-react'
 import { useEffect, useReducer } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { initialOverlay, updateOverlayReducer } from './overlay-state.ts'
@@ -40,7 +41,7 @@ export function ForcedUpdateOverlay() {
     <ModalDialog
       open
       title={
-        <span className={styles.title}>
+        <span className={layout.fields}>
           <Icon size={18} aria-hidden />
           {t('forceUpdate.title')}
         </span>
