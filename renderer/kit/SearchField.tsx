@@ -1,7 +1,7 @@
 import { Search } from 'lucide-react'
 import { classNames } from './class-names.ts'
-import { inputClass } from './fields.ts'
 import styles from './SearchField.module.css'
+import { TextField } from './TextField.tsx'
 
 interface SearchFieldProps {
   /** Stands in the empty field, and names it. */
@@ -12,18 +12,11 @@ interface SearchFieldProps {
   className?: string
 }
 
-export function SearchField({ label, placeholder = label, value, onChange, className }: SearchFieldProps) {
+export function SearchField({ label, placeholder, value, onChange, className }: SearchFieldProps) {
   return (
     <div className={classNames(styles.search, className)}>
       <Search size={16} strokeWidth={1.75} aria-hidden />
-      <input
-        type="search"
-        className={inputClass}
-        placeholder={placeholder}
-        aria-label={label}
-        value={value}
-        onChange={event => onChange(event.target.value)}
-      />
+      <TextField type="search" label={label} placeholder={placeholder} value={value} onChange={onChange} />
     </div>
   )
 }

@@ -3,8 +3,8 @@ import { classNames } from './class-names.ts'
 import { inputClass } from './fields.ts'
 
 interface TextFieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
-  /** Stands in the field while it is empty, unless there is a `placeholder`. */
-  label: string
+  /** Names the field, and is its placeholder unless one is given. Not needed inside a `label` element. */
+  label?: string
   onChange: (text: string) => void
 }
 

@@ -1,9 +1,9 @@
 import { CalendarDays, ChevronRight, type LucideIcon, User, UserPlus } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useActiveOption } from '../kit/behaviour/active-option.ts'
-import { inputClass } from '../kit/fields.ts'
 import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import { VirtualList } from '../kit/VirtualList.tsx'
 import { type Translate, useTranslate } from '../texts/language.tsx'
 import styles from './CommandPalette.module.css'
@@ -65,16 +65,14 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
       backdropClassName={styles.backdrop}
       panelClassName={styles.panel}
     >
-      <input
+      <TextField
         {...fieldProps}
-        // biome-ignore lint/a11y/noAutofocus: the first letters follow the shortcut at once
         autoFocus
-        className={`${inputClass} ${styles.field}`}
-        aria-label={t('command.inputPlaceholder')}
-        placeholder={t('command.inputPlaceholder')}
+        className={styles.field}
+        label={t('command.inputPlaceholder')}
         value={query}
-        onChange={event => {
-          setQuery(event.target.value)
+        onChange={text => {
+          setQuery(text)
           reset()
         }}
       />

@@ -4,11 +4,11 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
-import { inputClass } from '../kit/fields.ts'
 import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './DeleteAccountSection.module.css'
@@ -79,14 +79,13 @@ function DeletePanel({ email, onClose }: { email: string; onClose: () => void })
         {recording && <Message>{t('accountDelete.blockedRecording')}</Message>}
         <label className={styles.label}>
           {t('accountDelete.typeEmail', { email })}
-          <input
+          <TextField
             type="email"
             autoComplete="off"
             spellCheck={false}
-            className={inputClass}
             disabled={isOver}
             value={typed}
-            onChange={event => setTyped(event.target.value)}
+            onChange={setTyped}
           />
         </label>
         {outcome && (

@@ -6,8 +6,8 @@ import { resultOf } from '../bridge/result.ts'
 import { DataReceiversText } from '../first-run/DataReceiversText.tsx'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
-import { inputClass } from '../kit/fields.ts'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import type { ShowOutcome } from './badge.tsx'
 import styles from './SettingsPage.module.css'
@@ -55,14 +55,13 @@ function ServiceKey({ slot, title, showOutcome }: ServiceKeyProps) {
   return (
     <SettingsRow title={title}>
       <Form className={styles.fields} onSubmit={() => store(typed.trim())}>
-        <input
+        <TextField
           type="password"
           autoComplete="off"
-          className={inputClass}
           placeholder={t('settings.keyPlaceholder')}
-          aria-label={title}
+          label={title}
           value={typed}
-          onChange={event => setTyped(event.target.value)}
+          onChange={setTyped}
         />
         <Button type="submit" variant="secondary" disabled={!typed.trim()}>
           {t('settings.save')}

@@ -3,10 +3,10 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
-import { inputClass } from '../kit/fields.ts'
 import { Message } from '../kit/Message.tsx'
 import { usePassing } from '../kit/passing.ts'
 import { Section, SettingsBlock } from '../kit/Section.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import { setVault, useVault } from '../store/vault.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
@@ -51,13 +51,12 @@ export function YourNameSection() {
     <Section title={t('settings.yourName')}>
       <SettingsBlock>
         <Form className={styles.fields} onSubmit={save}>
-          <input
-            className={inputClass}
+          <TextField
             autoComplete="name"
             placeholder={t('settings.yourNamePlaceholder')}
-            aria-label={t('settings.yourName')}
+            label={t('settings.yourName')}
             value={name}
-            onChange={event => setName(event.target.value)}
+            onChange={setName}
             onBlur={save}
           />
           <Button type="submit" variant="secondary">

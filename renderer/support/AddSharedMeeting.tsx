@@ -4,9 +4,9 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { useBusy } from '../kit/busy.ts'
 import { Form } from '../kit/Form.tsx'
-import { inputClass } from '../kit/fields.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
@@ -57,14 +57,12 @@ function OpenBox({ onClose }: { onClose: () => void }) {
 
   return (
     <Form className={styles.box} onSubmit={importMeeting} onCancel={onClose}>
-      <input
-        // biome-ignore lint/a11y/noAutofocus: the user just asked for this field
+      <TextField
         autoFocus
-        className={inputClass}
-        aria-label={t('sidebar.addSharedHint')}
+        label={t('sidebar.addSharedHint')}
         placeholder={t('sidebar.addSharedPlaceholder', { webBase: bridge()?.webBase ?? '' })}
         value={link}
-        onChange={event => setLink(event.target.value)}
+        onChange={setLink}
       />
       <p role="status" className={error ? styles.error : styles.hint}>
         {busy && <Spinner size={12} />}

@@ -5,10 +5,11 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
-import { inputClass, labelClass, textareaClass } from '../kit/fields.ts'
+import { labelClass, textareaClass } from '../kit/fields.ts'
 import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { TextField } from '../kit/TextField.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './SupportDialog.module.css'
 
@@ -105,12 +106,11 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
           </fieldset>
           <label>
             <span className={labelClass}>{t('support.subjectLabel')}</span>
-            <input
-              className={inputClass}
+            <TextField
               maxLength={200}
               placeholder={t('support.subjectPlaceholder')}
               value={subject}
-              onChange={event => setSubject(event.target.value)}
+              onChange={setSubject}
             />
           </label>
           <label>
@@ -129,12 +129,11 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
           </label>
           <label>
             <span className={labelClass}>{t('support.emailLabel')}</span>
-            <input
-              className={inputClass}
+            <TextField
               type="email"
               placeholder={t('support.emailHint')}
               value={replyEmail}
-              onChange={event => setReplyEmail(event.target.value)}
+              onChange={setReplyEmail}
             />
           </label>
           <p className={styles.note}>{t('support.contextNote')}</p>

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { scrollIntoView, useActiveOption } from '../../kit/behaviour/active-option.ts'
-import { inputClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
+import { TextField } from '../../kit/TextField.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -38,18 +38,15 @@ export function GraphNodeList({
     t(type === 'meeting' ? 'graph.nodeTypeMeeting' : kindTexts[type])
   return (
     <div ref={scrollIntoView} className={layout.list}>
-      <input
+      <TextField
         {...fieldProps}
-        // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
         autoFocus
-        className={inputClass}
-        aria-label={t('graph.nodeListSearch')}
-        placeholder={t('graph.nodeListSearch')}
+        label={t('graph.nodeListSearch')}
         onFocus={() => setInUse(true)}
         onBlur={() => setInUse(false)}
         value={search}
-        onChange={event => {
-          setSearch(event.target.value)
+        onChange={text => {
+          setSearch(text)
           reset()
         }}
       />

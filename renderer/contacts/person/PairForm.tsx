@@ -4,9 +4,9 @@ import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import { Form } from '../../kit/Form.tsx'
-import { inputClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
+import { TextField } from '../../kit/TextField.tsx'
 import { showUndoToast } from '../../kit/toast.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { saveVaultEdit } from '../vault-edit.ts'
@@ -39,14 +39,12 @@ export function PairForm({ labels, stored, operations }: PairFormProps) {
   return (
     <Form className={layout.fields} onSubmit={save}>
       {(['name', 'value'] as const).map(field => (
-        <input
+        <TextField
           key={field}
-          className={inputClass}
           style={{ flexGrow: field === 'value' ? 2 : 1 }}
-          aria-label={labels[field]}
-          placeholder={labels[field]}
+          label={labels[field]}
           value={pair[field]}
-          onChange={event => setTyped({ ...typed, [field]: event.target.value })}
+          onChange={text => setTyped({ ...typed, [field]: text })}
         />
       ))}
       {stored ? (

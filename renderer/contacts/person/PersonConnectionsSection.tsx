@@ -7,9 +7,10 @@ import type { EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { Form } from '../../kit/Form.tsx'
-import { inputClass, selectClass } from '../../kit/fields.ts'
+import { selectClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
+import { TextField } from '../../kit/TextField.tsx'
 import { showUndoToast } from '../../kit/toast.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { TextLink } from '../../memory/display/Links.tsx'
@@ -148,12 +149,7 @@ function ConnectionTypeEditor({
   return (
     <Form className={layout.fields} onSubmit={save}>
       <span className={styles.connectionLabel}>{label}</span>
-      <input
-        className={inputClass}
-        aria-label={label}
-        value={typed}
-        onChange={event => setDraft(event.target.value)}
-      />
+      <TextField label={label} value={typed} onChange={setDraft} />
       <IconButton
         type="submit"
         icon={Check}
@@ -203,13 +199,7 @@ function NewConnection({ store, fromId }: { store: VaultStore; fromId: string })
         <option value="">{t('person.chooseRealPerson')}</option>
         {options}
       </select>
-      <input
-        className={inputClass}
-        aria-label={t('person.connectionTypePlaceholder')}
-        placeholder={t('person.connectionTypePlaceholder')}
-        value={type}
-        onChange={event => setType(event.target.value)}
-      />
+      <TextField label={t('person.connectionTypePlaceholder')} value={type} onChange={setType} />
       <Button variant="secondary" disabled={!toId || !type.trim()}>
         {t('common.add')}
       </Button>

@@ -5,8 +5,9 @@ import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import { Combobox } from '../../kit/Combobox.tsx'
 import { Form } from '../../kit/Form.tsx'
-import { inputClass, labelClass, selectClass } from '../../kit/fields.ts'
+import { labelClass, selectClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
+import { TextField } from '../../kit/TextField.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory, useMemoryQuery } from '../client/query.ts'
@@ -104,11 +105,7 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
       {asksEmployer && (
         <label>
           <span className={labelClass}>{t('person.organizationLabel')}</span>
-          <input
-            className={inputClass}
-            value={organisation}
-            onChange={event => setOrganisation(event.target.value)}
-          />
+          <TextField value={organisation} onChange={setOrganisation} />
         </label>
       )}
       <div>
@@ -129,7 +126,7 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
       </div>
       <label>
         <span className={labelClass}>{t('memory.relation.role')}</span>
-        <input className={inputClass} value={role} onChange={event => setRole(event.target.value)} />
+        <TextField value={role} onChange={setRole} />
       </label>
       <div className={layout.buttons}>
         <Button type="button" variant="ghost" size="sm" onClick={onClose}>

@@ -6,9 +6,9 @@ import { useBusy } from '../../kit/busy.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import { classNames } from '../../kit/class-names.ts'
 import { Form } from '../../kit/Form.tsx'
-import { inputClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { EmptyState } from '../../kit/QueryState.tsx'
+import { TextField } from '../../kit/TextField.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -72,21 +72,12 @@ function CreateProjectForm({ onClose }: { onClose: () => void }) {
   }
   return (
     <Form className={classNames(layout.fields, styles.create)} onSubmit={create} onCancel={onClose}>
-      <input
-        // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
-        autoFocus
-        className={inputClass}
-        aria-label={t('memory.projects.name')}
-        placeholder={t('memory.projects.name')}
-        value={name}
-        onChange={event => setName(event.target.value)}
-      />
-      <input
-        className={inputClass}
-        aria-label={t('memory.projects.objective')}
+      <TextField autoFocus label={t('memory.projects.name')} value={name} onChange={setName} />
+      <TextField
+        label={t('memory.projects.objective')}
         placeholder={t('memory.projects.objectivePlaceholder')}
         value={objective}
-        onChange={event => setObjective(event.target.value)}
+        onChange={setObjective}
       />
       <Button disabled={busy || !name.trim()}>{t('memory.projects.createButton')}</Button>
     </Form>

@@ -10,9 +10,10 @@ import {
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { useBusy } from '../../kit/busy.ts'
-import { inputClass, labelClass } from '../../kit/fields.ts'
+import { labelClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
+import { TextField } from '../../kit/TextField.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { showOutcome, useReview } from '../reviewed-meeting.ts'
 import { saveTranscriptEdits } from './corrections.ts'
@@ -65,25 +66,23 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
           <label className={labelClass} htmlFor={`${id}-find`}>
             {t('review.find')}
           </label>
-          <input
+          <TextField
             id={`${id}-find`}
             ref={findField}
-            className={inputClass}
             placeholder={t('review.findPlaceholder')}
             value={query}
-            onChange={event => setQuery(event.target.value)}
+            onChange={setQuery}
           />
         </div>
         <div>
           <label className={labelClass} htmlFor={`${id}-replace`}>
             {t('review.replaceWith')}
           </label>
-          <input
+          <TextField
             id={`${id}-replace`}
-            className={inputClass}
             placeholder={t('review.replacePlaceholder')}
             value={replacement}
-            onChange={event => setReplacement(event.target.value)}
+            onChange={setReplacement}
             onKeyDown={event => {
               if (event.key === 'Enter' && !isComposing(event)) void replace()
             }}

@@ -4,10 +4,10 @@ import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import { Form } from '../../kit/Form.tsx'
-import { inputClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
 import { SettingsBlock } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { TextField } from '../../kit/TextField.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { failureReason } from '../../texts/refusal.ts'
 import styles from '../SettingsPage.module.css'
@@ -29,15 +29,7 @@ export function ChangePassword() {
     setNotice({ kind: 'info', text: t('e2ee.passwordChanged') })
   }
   const field = (label: string, value: string, set: (value: string) => void, fill: string) => (
-    <input
-      type="password"
-      autoComplete={fill}
-      className={inputClass}
-      placeholder={label}
-      aria-label={label}
-      value={value}
-      onChange={event => set(event.target.value)}
-    />
+    <TextField type="password" autoComplete={fill} label={label} value={value} onChange={set} />
   )
   return (
     <SettingsBlock title={t('e2ee.changePasswordTitle')}>

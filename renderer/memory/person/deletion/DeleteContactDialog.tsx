@@ -4,11 +4,12 @@ import type { EntityMeeting } from '../../../../common/memory/views.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { isComposing } from '../../../kit/behaviour/composing.ts'
 import { useBusy } from '../../../kit/busy.ts'
-import { inputClass, labelClass } from '../../../kit/fields.ts'
+import { labelClass } from '../../../kit/fields.ts'
 import layout from '../../../kit/layout.module.css'
 import { Message } from '../../../kit/Message.tsx'
 import { ModalDialog } from '../../../kit/ModalDialog.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
+import { TextField } from '../../../kit/TextField.tsx'
 import { useTranslate } from '../../../texts/language.tsx'
 import { MemoryApi } from '../../client/api.ts'
 import { changeMemory, reloadMemory, useMemoryQuery } from '../../client/query.ts'
@@ -107,14 +108,12 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
           {step === 2 && (
             <label>
               <span className={labelClass}>{t('memory.deletion.typeName', { name })}</span>
-              <input
-                // biome-ignore lint/a11y/noAutofocus: it is all that this step asks
+              <TextField
                 autoFocus
-                className={inputClass}
                 autoComplete="off"
                 spellCheck={false}
                 value={typed}
-                onChange={event => setTyped(event.target.value)}
+                onChange={setTyped}
                 onKeyDown={event => {
                   if (event.key === 'Enter' && !event.repeat && !isComposing(event) && canGoOn) void remove()
                 }}
