@@ -1,7 +1,25 @@
 /**
- * The two ways between the encryption modes, step by step. An event that doesn't fit the current step changes
- * nothing, so neither a double click nor a late response can skip one.
+ * The two ways between the encryption modes: which step follows at an event. An event that doesn't fit the current step
+ * changes nothing, so neither a double click nor a late response can skip one.
  */
+const OPT_IN = {
+  start: { idle: 'explain' },
+  confirm: { explain: 'preparing' },
+  prepared: { preparing: 'ceremony' },
+  saved: { ceremony: 'saving' },
+  completed: { saving: 'done' },
+  failed: { preparing: 'failed', saving: 'failed' },
+  cancel: { explain: 'idle', ceremony: 'idle' },
+  close: { done: 'idle', failed: 'idle' },
+}
+const OPT_OUT = {
+  start: { idle: 'confirm' },
+  confirm: { confirm: 'working' },
+  completed: { working: 'done' },
+  failed: { working: 'failed' },
+  cancel: { confirm: 'idle' },
+  close: { done: 'idle', failed: 'idle' },
+}
 
 export type OptInStep =
   | { at: 'idle' | 'explain' | 'preparing' | 'saving' | 'done' }
@@ -13,47 +31,19 @@ export type OptInEvent =
   | { type: 'prepared'; code: string }
   | { type: 'failed'; error: string }
 
-export function e2eeOptInReducer(step: OptInStep, event: OptInEvent): OptInStep {
-  const { at } = step
-  switch (event.type) {
-    case 'start':
-      return at === 'idle' ? { at: 'explain' } : step
-    case 'confirm':
-      return at === 'explain' ? { at: 'preparing' } : step
-    case 'prepared':
-      return at === 'preparing' ? { at: 'ceremony', code: event.code } : step
-    case 'saved':
-      return at === 'ceremony' ? { at: 'saving' } : step
-    case 'completed':
-      return at === 'saving' ? { at: 'done' } : step
-    case 'failed':
-      return at === 'preparing' || at === 'saving' ? { at: 'failed', error: event.error } : step
-    case 'cancel':
-      return at === 'explain' || at === 'ceremony' ? { at: 'idle' } : step
-    case 'close':
-      return at === 'done' || at === 'failed' ? { at: 'idle' } : step
-  }
-}
-
 export type OptOutStep = { at: 'idle' | 'confirm' | 'working' | 'done' } | { at: 'failed'; error: string }
 
 export type OptOutEvent =
   { type: 'start' | 'confirm' | 'completed' | 'cancel' | 'close' } | { type: 'failed'; error: string }
 
-export function e2eeOptOutReducer(step: OptOutStep, event: OptOutEvent): OptOutStep {
-  const { at } = step
-  switch (event.type) {
-    case 'start':
-      return at === 'idle' ? { at: 'confirm' } : step
-    case 'confirm':
-      return at === 'confirm' ? { at: 'working' } : step
-    case 'completed':
-      return at === 'working' ? { at: 'done' } : step
-    case 'failed':
-      return at === 'working' ? { at: 'failed', error: event.error } : step
-    case 'cancel':
-      return at === 'confirm' ? { at: 'idle' } : step
-    case 'close':
-      return at === 'done' || at === 'failed' ? { at: 'idle' } : step
-  }
+export function e2eeOptInReducer(step: OptInStep, { type, ...facts }: OptInEvent): OptInStep {
+  return follow(step, OPT_IN[type], facts)
+}
+
+export function e2eeOptOutReducer(step: OptOutStep, { type, ...facts }: OptOutEvent): OptOutStep {
+  return follow(step, OPT_OUT[type], facts)
+}
+
+function follow<Step extends { at: string }>(step: Step, next: Record<string, string>, facts: object): Step {
+  return next[step.at] ? ({ at: next[step.at], ...facts } as Step) : step
 }
