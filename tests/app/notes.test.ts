@@ -311,3 +311,18 @@ test('Japanese: the Enter or Escape that ends a composition does nothing else', 
   await type('。')
   await poll(texts).toContain('- [ ] 見積もりを送る。')
 })
+
+test('a task is overdue from the day after, as this computer counts days', async () => {
+  const { page } = app
+  const zone = await page.context().newCDPSession(page)
+  await zone.send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' })
+  // in Tokyo it is the second already
+  await page.clock.setFixedTime('2030-03-01T20:00:00Z')
+  await newNote('新しいメモ')
+  await type('/check\nFirst due:2030-03-01\nSecond due:2030-03-02')
+  await poll(texts).toContain('- [ ] First due:2030-03-01\n- [ ] Second due:2030-03-02')
+  await press(page.getByRole('tab', { name: 'タスク' }))
+  const facts = (task: string) => page.getByText(task, { exact: true }).locator('xpath=../following-sibling::*')
+  await facts('First').getByText('期限切れ').waitFor()
+  expect(await facts('Second').textContent()).toContain('3月2日')
+})
