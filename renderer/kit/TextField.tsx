@@ -8,11 +8,11 @@ interface TextFieldProps extends Omit<ComponentProps<'input'>, 'onChange'> {
   onChange: (text: string) => void
 }
 
-export function TextField({ label, className, onChange, ...rest }: TextFieldProps) {
+export function TextField({ label, placeholder = label, className, onChange, ...rest }: TextFieldProps) {
   return (
     <input
-      placeholder={label}
       {...rest}
+      placeholder={placeholder}
       className={classNames(inputClass, className)}
       aria-label={label}
       onChange={event => onChange(event.target.value)}
