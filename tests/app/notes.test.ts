@@ -322,7 +322,8 @@ test('a task is overdue from the day after, as this computer counts days', async
   await type('/check\nFirst due:2030-03-01\nSecond due:2030-03-02')
   await poll(texts).toContain('- [ ] First due:2030-03-01\n- [ ] Second due:2030-03-02')
   await press(page.getByRole('tab', { name: 'タスク' }))
-  const facts = (task: string) => page.getByText(task, { exact: true }).locator('xpath=../following-sibling::*')
+  const facts = (task: string) =>
+    page.getByText(task, { exact: true }).locator('xpath=../following-sibling::*')
   await facts('First').getByText('期限切れ').waitFor()
   expect(await facts('Second').textContent()).toContain('3月2日')
 })
