@@ -31,6 +31,8 @@ export interface MeetingVisibility {
   suggestedCategory: string | null
   suggestionState: 'pending' | 'confirmed' | 'dismissed' | null
   participantUserIds?: string[]
+  /** The backend hasn't confirmed this level yet. */
+  isWaiting?: boolean
 }
 
 const MAX_PARTICIPANTS = 200

@@ -104,6 +104,7 @@ export function meetingAccessOperations(
           teamId: null,
           participantUserIds: waiting.participants,
           isDefault: false,
+          isWaiting: true,
         }),
       })
     },

@@ -285,7 +285,7 @@ test('a waiting choice is shown before the stored one', async () => {
   const client = backend.signIn()
   await client.queueVisibility(MEETING, team)
   expect(await client.visibility(MEETING)).toMatchObject({
-    data: { visibility: 'team', category: 'hr' },
+    data: { visibility: 'team', category: 'hr', isWaiting: true },
   })
 })
 

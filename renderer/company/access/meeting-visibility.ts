@@ -48,18 +48,31 @@ export function useMeetingVisibility(me: MemberMe, meetingId: string) {
   }
   const queued = (outcome: 'applied' | 'queued', { visibility, participants }: VisibilityChoice) =>
     saved(
-      { visibility, participantUserIds: participants, isDefault: false },
+      { visibility, participantUserIds: participants, isDefault: false, isWaiting: outcome === 'queued' },
       outcome === 'applied' ? 'company.visibility.saved' : 'company.meetingAccess.queued',
     )
 
   async function chooseLevel(visibility: VisibilityLevel): Promise<void> {
+    const choice = { visibility, participants: [] }
+    const queue = () =>
+      run(
+        company => company.queueVisibility(meetingId, choice),
+        outcome => queued(outcome, choice),
+      )
+    const set = () =>
+      run(
+        company => company.setVisibility(meetingId, visibility, null),
+        data => saved({ ...data, isDefault: false, isWaiting: false }, 'company.visibility.saved'),
+      )
+    // "Private" must take the chosen colleagues out, which setting the level alone doesn't
     const dropsPeople = visibility === 'participants' && people.length > 0
     if (!dropsPeople && visibility === record?.visibility && !record.isDefault) return
-    const choice = { visibility, participants: [] }
-    const result = await run(
-      company => company.queueVisibility(meetingId, choice),
-      outcome => queued(outcome, choice),
-    )
+    // a choice that waits must be replaced even while the backend can't be reached; any other isn't queued at once,
+    // since a queued level shows as the meeting's own, and the backend may yet refuse it
+    const mustQueue = dropsPeople || !record || record.isWaiting
+    let result = mustQueue ? await queue() : await set()
+    // it isn't in the cloud yet, or nobody knows whether the change was made
+    if (!result.ok && ['not_found', 'network', 'unavailable'].includes(result.error)) result = await queue()
     if (!result.ok) fail(refusalTexts[result.error] ?? 'company.visibility.failed')
   }
 
