@@ -160,6 +160,18 @@ describe('a plain member', TIMEOUT, () => {
     await app.page.getByRole('menuitemradio', { name: /^Private/ }).click()
     await button('Private').waitFor()
     expect(await stored()).toMatchObject({ data: { visibility: 'participants', participantUserIds: [] } })
+
+    await setFault(app, {
+      path: '/api/enterprise/meetings/:id/visibility',
+      status: 429,
+      delayMs: 700,
+      times: 1,
+    })
+    await button('Private').click()
+    await app.page.getByRole('menuitemradio', { name: /^Company/ }).click()
+    await expect.poll(() => button('Private').isDisabled()).toBe(true)
+    await sees('Tavrine could not change the visibility.')
+    await button('Private').waitFor()
   })
 })
 
@@ -183,6 +195,7 @@ describe('the owner', TIMEOUT, () => {
 
   test('manages teams, members, invites and access, and the log records it', async () => {
     await tab('Teams')
+    await app.control('requests', undefined, 'DELETE')
     await ask(/New team name/, 'sales')
     await sees('A team with that name already exists.')
     await ask(/New team name/, 'Support')
@@ -209,6 +222,8 @@ describe('the owner', TIMEOUT, () => {
     await expect
       .poll(() => app.page.getByRole('listitem').allInnerTexts())
       .toEqual([expect.stringContaining('team.create')])
+    // what the overview shows is costly to work out, and asked for only there
+    expect(await (await app.control('requests')).text()).not.toContain('/enterprise/overview')
   })
 
   test('sees a refused setting come back, and only that one', async () => {

@@ -17,14 +17,19 @@ export interface CompanyQuery<Data> {
 
 export const reloadCompany = (...key: unknown[]) => void invalidate(['company', ...key])
 
-/** Loads each time it is shown. Nothing is kept afterwards, since the right to see it may end at any moment. */
+/**
+ * Loads each time it is shown. Nothing is kept afterwards, since the right to see it may end at any moment. Only under
+ * the root "company" is it read again after a change.
+ */
 export function useCompanyQuery<Data>(
   key: unknown[],
   call: CompanyCall<Data>,
   enabled = true,
+  root: 'company' | 'companyOverview' = 'company',
 ): CompanyQuery<Data> {
+  const path = [root, ...key] as const
   const { data, error } = useQuery<Data, CompanyFailure>({
-    queryKey: [useAccountId(), 'company', ...key],
+    queryKey: [useAccountId(), ...path],
     queryFn: async () => {
       const result = await askCompany(call)
       if (result.ok) return result.data
@@ -37,9 +42,8 @@ export function useCompanyQuery<Data>(
     data,
     error: error?.error,
     detail: error?.detail,
-    reload: () => reloadCompany(...key),
-    setData: change =>
-      setQueryData<Data>(['company', ...key], before => (before === undefined ? before : change(before))),
+    reload: () => void invalidate(path),
+    setData: change => setQueryData<Data>(path, before => (before === undefined ? before : change(before))),
   }
 }
 
