@@ -17,7 +17,6 @@ import {
 interface VaultManagerDeps {
   userData: string
   account: () => AccountScope
-  now?: () => Date
 }
 
 /**
@@ -29,7 +28,7 @@ interface VaultManagerDeps {
  */
 export class VaultManager {
   readonly account: () => AccountScope
-  readonly nowIso: () => string
+  readonly nowIso = () => new Date().toISOString()
   /** Awaited before the memory is relied on: a fact written to the file in the meantime would never reach it. */
   whenMemoryOpen: () => Promise<unknown> = async () => {}
   readonly #userData: string
@@ -39,10 +38,9 @@ export class VaultManager {
   #cache: { signal: AbortSignal; store: VaultStore } | null = null
   #memory: MemoryBridge | null = null
 
-  constructor({ userData, account, now = () => new Date() }: VaultManagerDeps) {
+  constructor({ userData, account }: VaultManagerDeps) {
     this.#userData = userData
     this.account = account
-    this.nowIso = () => now().toISOString()
   }
 
   setMemoryBridge(memory: MemoryBridge): void {

@@ -37,7 +37,7 @@ export class MeetingCloudSync {
   readonly #background = new Set<Promise<unknown>>()
   #active: ActiveSync | null = null
   #pull: Promise<PullResult> | null = null
-  #pullBackoff = new Backoff({ random: Math.random })
+  #pullBackoff = new Backoff(Math.random)
   #autoSyncTimer: NodeJS.Timeout | null = null
 
   constructor(deps: MeetingSyncDeps) {
@@ -50,7 +50,7 @@ export class MeetingCloudSync {
     if (signal === this.#active?.session.signal) return
     this.#clearTimers()
     this.#pull = null
-    this.#pullBackoff = new Backoff({ random: Math.random })
+    this.#pullBackoff = new Backoff(Math.random)
     const session = userId ? new SyncSession(this.#deps, { userId, signal }, this.#pendingOf(userId)) : null
     this.#active = session && { session, media: new RecordingMediaSync(session) }
   }
@@ -103,15 +103,15 @@ export class MeetingCloudSync {
     return this.pullAll()
   }
 
-  autoPullAllowed(now = Date.now()): boolean {
-    return this.#pullBackoff.canAttempt(now)
+  autoPullAllowed(): boolean {
+    return this.#pullBackoff.canAttempt()
   }
 
-  startAutoSync(onFailure: (error: unknown) => void, intervalMs = AUTO_PULL_INTERVAL_MS): void {
+  startAutoSync(onFailure: (error: unknown) => void): void {
     if (cloudSyncDisabled()) return
     this.#autoSyncTimer ??= setInterval(() => {
       if (!this.#pull && this.autoPullAllowed()) this.pullAll().catch(onFailure)
-    }, intervalMs).unref()
+    }, AUTO_PULL_INTERVAL_MS).unref()
   }
 
   async deleteCloudMeeting(meetingId: string): Promise<void> {

@@ -4,7 +4,7 @@ import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { type ExternalRecordAdapter, TABLE_ADAPTERS, type TableAdapter } from './adapters.ts'
 import { forgetConflicts, isKnown, markKnown, park, unpark, wireIdOf, writeConflict } from './bookkeeping.ts'
 import { canonicalJson } from './canonical-json.ts'
-import { type Cycle, countApplied } from './cycle.ts'
+import { type Cycle, countApplied, nowIso } from './cycle.ts'
 import { applyIdentity, removeErased } from './identity/apply-identity.ts'
 import {
   forgetIdentityHash,
@@ -195,7 +195,7 @@ function applyOne(cycle: Cycle, adapter: TableAdapter, record: RemoteRecord): bo
   if (!merged.payload) forgetConflicts(cycle, kind, id)
   keepLost(cycle, record, merged, { lost: local.payload, parts: merged.lost.local, lostAt: entry.changed_at })
   keepLost(cycle, record, merged, { lost: payload, parts: merged.lost.remote, lostAt: wire.updated_at })
-  if (merged.isAhead) markOutbox(db, kind, id, cycle.nowIso())
+  if (merged.isAhead) markOutbox(db, kind, id, nowIso())
   else removeOutboxEntry(db, entry)
   const metAt = outboxEntry(db, kind, id)?.changed_at ?? ''
   store(db, adapter, record, { ...merged, stamps: withMeeting(merged.stamps, merged.ahead, metAt) })
@@ -215,7 +215,7 @@ function keepLost(
   { lost, parts, lostAt }: { lost: Payload | null; parts: string[]; lostAt: string },
 ): void {
   if (!lost || parts.length === 0) return
-  const { db, nowIso, lang } = cycle
+  const { db, lang } = cycle
   writeConflict(cycle, { kind, id, lost, lostAt, winnerAt: wire.updated_at })
   const made = keepLostVersion(db, { kind, lost, kept, parts }, lang())
   if (!made) return
@@ -241,7 +241,7 @@ async function applyExternal(
   adapter: ExternalRecordAdapter,
   record: RemoteRecord,
 ): Promise<void> {
-  const { db, nowIso } = cycle
+  const { db } = cycle
   const { kind, id, payload, wire } = record
   let united: { entry: OutboxEntry; payload: Payload } | undefined
   let isRemote = true

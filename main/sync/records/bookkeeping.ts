@@ -1,4 +1,4 @@
-import type { Cycle } from './cycle.ts'
+import { type Cycle, nowIso } from './cycle.ts'
 import type { ServerRecord } from './wire.ts'
 
 type ParkReason = 'unknown_kind' | 'unauthenticated' | 'decrypt' | 'mismatch' | 'needs' | 'apply_error'
@@ -60,10 +60,7 @@ export interface Conflict {
   winnerAt: string
 }
 
-export function writeConflict(
-  { db, report, nowIso }: Cycle,
-  { kind, id, lost, lostAt, winnerAt }: Conflict,
-): void {
+export function writeConflict({ db, report }: Cycle, { kind, id, lost, lostAt, winnerAt }: Conflict): void {
   const sql =
     'INSERT INTO sync_conflicts (kind, id, lost_json, lost_at, winner_at, at) VALUES (?, ?, ?, ?, ?, ?)'
   db.run(sql, kind, id, JSON.stringify(lost ?? { deleted: true }), lostAt, winnerAt, nowIso())

@@ -12,13 +12,6 @@ export interface SyncedIdentity {
   applyPlanned: (plan: (store: VaultStore) => VaultOp[]) => Promise<VaultStore>
 }
 
-export const DEFAULT_LIMITS = {
-  pageSize: 200,
-  pushBatchSize: 200,
-  maxBatchChars: 3_000_000,
-  maxPullChars: 8_000_000,
-}
-
 export interface SyncReport {
   status: 'ok' | 'locked' | 'disabled' | 'error'
   pulled: number
@@ -41,14 +34,14 @@ export interface Cycle {
   crypto: RecordCrypto
   external: ReadonlyMap<string, ExternalRecordAdapter>
   lang: () => MemoryLanguage
-  limits: typeof DEFAULT_LIMITS
   /** How many known records each pull looks for again. */
   landmarks: number
-  nowIso: () => string
   report: SyncReport
   /** In the order in which they were first applied. */
   appliedKinds: Set<string>
 }
+
+export const nowIso = () => new Date().toISOString()
 
 export function countApplied(cycle: Cycle, kind: string): void {
   cycle.report.applied++

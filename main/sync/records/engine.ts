@@ -3,7 +3,7 @@ import { messageOf } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { deviceId, getMeta, setMeta } from '../../memory/db/meta.ts'
 import { Backoff } from '../backoff.ts'
-import { type Cycle, DEFAULT_LIMITS, type SyncReport } from './cycle.ts'
+import { type Cycle, nowIso, type SyncReport } from './cycle.ts'
 import { restoringOps } from './identity/restore.ts'
 import { scanIdentity } from './identity/scan.ts'
 import { normalisedTime } from './kinds.ts'
@@ -26,8 +26,6 @@ interface EngineOptions extends Pick<Cycle, 'db' | 'identity' | 'external' | 'la
   backup: () => Promise<void>
   /** After every cycle that applied something, also one that failed later. */
   onApplied: (kinds: string[]) => void
-  now?: () => Date
-  limits?: Partial<Cycle['limits']>
 }
 
 /**
@@ -38,7 +36,6 @@ export class RecordSyncEngine {
   readonly leases: ExtractionLeases
   readonly #options: EngineOptions
   readonly #db: MemoryDb
-  readonly #now: () => Date
   readonly #backoff = new Backoff()
   #running: Promise<SyncReport> | null = null
   #lastSyncAt: string | null = null
@@ -48,7 +45,6 @@ export class RecordSyncEngine {
   constructor(options: EngineOptions) {
     this.#options = options
     this.#db = options.db
-    this.#now = options.now ?? (() => new Date())
     this.leases = new ExtractionLeases(options.db, options.transport)
     installSyncSchema(options.db)
   }
@@ -61,8 +57,8 @@ export class RecordSyncEngine {
     return this.#running
   }
 
-  isDue(now = this.#now().getTime()): boolean {
-    return this.#backoff.canAttempt(now)
+  isDue(): boolean {
+    return this.#backoff.canAttempt()
   }
 
   status() {
@@ -92,21 +88,19 @@ export class RecordSyncEngine {
   /** Returns how many identity records it queued. */
   noteIdentity(store: VaultStore): number {
     return getMeta(this.#db, 'sync_seeded')
-      ? scanIdentity(this.#db, store, { seed: false, now: this.#nowIso() })
+      ? scanIdentity(this.#db, store, { seed: false, now: nowIso() })
       : 0
   }
 
   noteChange(kind: string, id: string): void {
-    markOutbox(this.#db, kind, id, this.#nowIso())
+    markOutbox(this.#db, kind, id, nowIso())
   }
 
   /** Others may have written much since, so that one record alone no longer tells whether the server was put back. */
   #wasAway(): boolean {
-    const sinceLastSync = this.#now().getTime() - Date.parse(this.#lastSyncAt ?? '1970')
+    const sinceLastSync = Date.now() - Date.parse(this.#lastSyncAt ?? '1970')
     return this.#backoff.failures > 0 || sinceLastSync > ABSENCE_MS
   }
-
-  #nowIso = () => this.#now().toISOString()
 
   async #cycle(): Promise<SyncReport> {
     const counts = {
@@ -124,24 +118,21 @@ export class RecordSyncEngine {
     if (!crypto) return { ...report, status: 'locked' }
     const appliedKinds = new Set<string>()
     try {
-      const limits = { ...DEFAULT_LIMITS, ...this.#options.limits }
       await this.#steps({
         ...this.#options,
         deviceId: deviceId(this.#db),
         crypto,
-        limits,
         landmarks: this.#wasAway() ? LANDMARKS_AFTER_ABSENCE : 1,
-        nowIso: this.#nowIso,
         report,
         appliedKinds,
       })
       this.#backoff.recordSuccess()
-      this.#lastSyncAt = this.#nowIso()
+      this.#lastSyncAt = nowIso()
       this.#lastError = null
       return report
     } catch (error) {
       if (error instanceof SyncDisabledError) return { ...report, status: 'disabled' }
-      this.#backoff.recordFailure(this.#now().getTime())
+      this.#backoff.recordFailure()
       this.#lastError = messageOf(error)
       return { ...report, status: 'error', error: this.#lastError }
     } finally {
@@ -154,7 +145,7 @@ export class RecordSyncEngine {
     if (!(await transport.status()).syncEnabled) throw new SyncDisabledError()
     if (!getMeta(db, 'sync_backup_at')) {
       await backup()
-      setMeta(db, 'sync_backup_at', this.#nowIso())
+      setMeta(db, 'sync_backup_at', nowIso())
     }
     if (getMeta(db, 'sync_seeded')) this.noteIdentity(await identity.getStore())
     else await this.#seed()
@@ -173,8 +164,8 @@ export class RecordSyncEngine {
     const store = await identity.getStore()
     db.tx(() => {
       seedOutbox(db)
-      scanIdentity(db, store, { seed: true, now: this.#nowIso() })
-      setMeta(db, 'sync_seeded', this.#nowIso())
+      scanIdentity(db, store, { seed: true, now: nowIso() })
+      setMeta(db, 'sync_seeded', nowIso())
     })
   }
 }

@@ -5,7 +5,7 @@ import { getMeta } from '../../../memory/db/meta.ts'
 import { syncEntityIndex } from '../../../memory/rows/entities.ts'
 import { type Conflict, forgetConflicts, markKnown, writeConflict } from '../bookkeeping.ts'
 import { canonicalJson } from '../canonical-json.ts'
-import { type Cycle, countApplied } from '../cycle.ts'
+import { type Cycle, countApplied, nowIso } from '../cycle.ts'
 import { EPOCH, instant } from '../kinds.ts'
 import { isLocalNewer, markOutbox, type OutboxEntry, outboxEntry, removeOutboxEntry } from '../outbox.ts'
 import { isMadeOn, knownVersion } from '../versions.ts'
@@ -27,7 +27,7 @@ export async function applyIdentity(cycle: Cycle, records: RemoteRecord[]): Prom
   let afterwards: Array<() => void> = []
   const store = await cycle.identity.applyPlanned(current => {
     // an edit from a moment ago must count as pending
-    scanIdentity(db, current, { seed: false, now: cycle.nowIso() })
+    scanIdentity(db, current, { seed: false, now: nowIso() })
     const plan = new IdentityPlan(cycle, current, records)
     afterwards = plan.afterwards
     return plan.ops
@@ -235,10 +235,7 @@ class IdentityPlan {
   /** Later than the remote version even when this clock is behind, or the server would refuse the result. */
   #requeue(kind: string, id: string, { wire }: RemoteRecord): void {
     const changed_at = new Date(
-      Math.max(
-        instant(this.#cycle.nowIso()),
-        instant(wire.updated_at) + 1 + Math.floor(Math.random() * 1000),
-      ),
+      Math.max(instant(nowIso()), instant(wire.updated_at) + 1 + Math.floor(Math.random() * 1000)),
     ).toISOString()
     this.#entries.set(`${kind}|${id}`, { kind, id, changed_at, rev: (this.#entry(kind, id)?.rev ?? -1) + 1 })
     this.afterwards.push(() => markOutbox(this.#cycle.db, kind, id, changed_at))
