@@ -1,6 +1,7 @@
 import { DAY_MS } from '../../common/clock.ts'
 import { fieldsOf, isRecord } from '../../common/values.ts'
 import { logError } from '../basics/error-log.ts'
+import { Listeners } from '../basics/listeners.ts'
 import { mainText } from '../texts/main-text.ts'
 import { BackendError } from './backend-client.ts'
 import { askHosted, BAD_ANSWER, badAnswer, type HostedRequest, type HostedService } from './hosted-service.ts'
@@ -40,7 +41,7 @@ const REFRESH_RETRY_MS = 30_000
 export class AuthClient {
   readonly #service: HostedService
   readonly #storage: SessionFileStorage
-  readonly #listeners = new Set<(session: Session | null) => void>()
+  readonly #changes = new Listeners<[Session | null]>('AuthClient')
   #accountGone: (user: AuthUser) => void = () => {}
   #session: Session | null | undefined
   #accountChanges = 0
@@ -53,9 +54,7 @@ export class AuthClient {
   }
 
   /** Hears every new session, also a renewed one of the same account, and null at the end of one. */
-  onChange(listener: (session: Session | null) => void): void {
-    this.#listeners.add(listener)
-  }
+  readonly onChange = this.#changes.add
 
   /** Hears when a session has ended because its account was deleted on another device. */
   onAccountGone(listener: (user: AuthUser) => void): void {
@@ -222,7 +221,7 @@ export class AuthClient {
     if (session) this.#storage.setItem(STORAGE_KEY, JSON.stringify(session))
     else this.#storage.removeItem(STORAGE_KEY)
     this.#planRefresh()
-    for (const listener of this.#listeners) listener(session)
+    this.#changes.tell(session)
   }
 
   #planRefresh(): void {

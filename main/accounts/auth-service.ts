@@ -1,6 +1,7 @@
 import { type AuthState, PASSWORD_MIN_CHARS, SIGNED_OUT } from '../../common/auth.ts'
 import { isRecord, messageOf } from '../../common/values.ts'
 import { logError } from '../basics/error-log.ts'
+import { Listeners } from '../basics/listeners.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { AuthClient, Session } from './auth-client.ts'
 import { type BackendClient, BackendError } from './backend-client.ts'
@@ -33,14 +34,14 @@ export class AuthService {
   readonly #options: AuthServiceOptions
   readonly #session: AuthClient
   readonly #keys: KeyService
-  readonly #listeners = new Set<(state: AuthState) => void>()
+  readonly #changes = new Listeners<[AuthState]>('AuthService')
   #liveCheckedAt = 0
 
   constructor(options: AuthServiceOptions) {
     this.#options = options
     this.#session = options.session
     this.#keys = options.keys
-    this.#session.onChange(session => this.#notifyListeners(toAuthState(session)))
+    this.#session.onChange(session => this.#changes.tell(toAuthState(session)))
   }
 
   isConfigured(): boolean {
@@ -54,10 +55,7 @@ export class AuthService {
   }
 
   /** Hears every change, also a renewed token of the same account. */
-  onChange(listener: (state: AuthState) => void): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
+  readonly onChange = this.#changes.add
 
   getState(): AuthState {
     return this.#options.configured ? toAuthState(this.#session.session) : SIGNED_OUT
@@ -215,17 +213,6 @@ export class AuthService {
     if (this.#options.configured) return
     logError('AuthService', 'the backend endpoint and the public client key are missing')
     throw new Error(mainText('auth.accountsUnavailable'))
-  }
-
-  #notifyListeners(state: AuthState): void {
-    for (const listener of this.#listeners) {
-      try {
-        listener(state)
-      } catch (error) {
-        // the others must not stay with the account of before
-        logError('AuthService', 'a service could not follow the change of account', error)
-      }
-    }
   }
 }
 

@@ -104,14 +104,12 @@ export class KeyService {
 
   /** Hears whenever the account was unlocked or locked, or needs something of the user to unlock. */
   onUnlock(listener: (userId: string) => void): () => void {
-    this.#state.unlockListeners.add(listener)
-    return () => this.#state.unlockListeners.delete(listener)
+    return this.#state.unlocks.add(listener)
   }
 
   /** Hears of every other change of `status`. */
   onStatusChange(listener: () => void): () => void {
-    this.#state.statusListeners.add(listener)
-    return () => this.#state.statusListeners.delete(listener)
+    return this.#state.statusChanges.add(listener)
   }
 
   setHandoffBusy(busy: boolean): void {

@@ -1,7 +1,7 @@
 import type { EncryptionStatus, KeyMode } from '../../../bridge/e2ee.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { SecureStorage } from '../../../platform/secure-storage.ts'
-import { logError } from '../../basics/error-log.ts'
+import { Listeners } from '../../basics/listeners.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { type MainTextKey, mainText } from '../../texts/main-text.ts'
 import type { BackendClient } from '../backend-client.ts'
@@ -75,8 +75,8 @@ export class KeyState {
   readonly files: KeyFiles
   readonly client: BackendClient
   readonly setTimer: typeof setTimeout
-  readonly unlockListeners = new Set<(userId: string) => void>()
-  readonly statusListeners = new Set<() => void>()
+  readonly unlocks = new Listeners<[userId: string]>('E2EE')
+  readonly statusChanges = new Listeners<[]>('E2EE')
   session: KeySession | null = null
   escrow: KeyEscrowApi | null = null
   events: KeyEventQueue | null = null
@@ -155,11 +155,11 @@ export class KeyState {
   }
 
   notifyUnlock(session: KeySession): void {
-    if (this.isCurrent(session)) notify(this.unlockListeners, session.userId)
+    if (this.isCurrent(session)) this.unlocks.tell(session.userId)
   }
 
   notifyStatus(): void {
-    notify(this.statusListeners)
+    this.statusChanges.tell()
   }
 
   /** For a request that the backend could not take. `tries` counts those before. */
@@ -203,16 +203,5 @@ function newSession(userId: string, email: string | null): KeySession {
     unlockError: null,
     optIn: null,
     optInInterrupted: false,
-  }
-}
-
-function notify<A extends unknown[]>(listeners: Set<(...args: A) => void>, ...args: A): void {
-  for (const listener of listeners) {
-    try {
-      listener(...args)
-    } catch (error) {
-      // keys have changed already; the other services must hear of it all the same
-      logError('E2EE', 'a service could not follow a change of the keys', error)
-    }
   }
 }

@@ -4,6 +4,7 @@ import { withTimeout } from '../../../common/timers.ts'
 import { isRecord } from '../../../common/values.ts'
 import { checkedAccountId } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
+import { Listeners } from '../../basics/listeners.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { type BackendClient, BackendError } from '../backend-client.ts'
 import { answerOf, rowsOf } from '../hosted-tables.ts'
@@ -38,7 +39,7 @@ interface RecoveryReminderOptions {
  */
 export class RecoveryReminderService {
   readonly #options: RecoveryReminderOptions
-  readonly #listeners = new Set<(prompt: RecoveryPrompt | null) => void>()
+  readonly #prompts = new Listeners<[RecoveryPrompt | null]>('RecoveryReminder')
   readonly #checkedAtStart = new Set<string>()
   #pending: { prompt: RecoveryPrompt; userId: string } | null = null
   #evaluating = false
@@ -47,10 +48,7 @@ export class RecoveryReminderService {
     this.#options = options
   }
 
-  onPrompt(listener: (prompt: RecoveryPrompt | null) => void): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
+  readonly onPrompt = this.#prompts.add
 
   /** None while another account is signed in than the one that was to be asked. */
   getPending(): RecoveryPrompt | null {
@@ -141,7 +139,7 @@ export class RecoveryReminderService {
   #setPending(pending: { prompt: RecoveryPrompt; userId: string } | null): void {
     if (pending === this.#pending) return
     this.#pending = pending
-    for (const listener of this.#listeners) listener(pending?.prompt ?? null)
+    this.#prompts.tell(pending?.prompt ?? null)
   }
 
   async #readFlag(userId: string): Promise<RecoveryCodeFlag> {

@@ -6,6 +6,7 @@ import { AAD_HANDOFF_PREFIX } from '../../../common/key-labels.ts'
 import { isRecord, isText } from '../../../common/values.ts'
 import { isSameSecret } from '../../../platform/same-secret.ts'
 import { logError } from '../../basics/error-log.ts'
+import { Listeners } from '../../basics/listeners.ts'
 import type { AuthClient, Session } from '../auth-client.ts'
 import type { AuthService } from '../auth-service.ts'
 import type { DeviceContext } from '../device.ts'
@@ -60,7 +61,7 @@ interface BrowserHandoffOptions {
 export class BrowserHandoff {
   readonly #options: BrowserHandoffOptions
   readonly #file: string
-  readonly #listeners = new Set<(event: HandoffEvent) => void>()
+  readonly #events = new Listeners<[HandoffEvent]>('Auth')
   #pending: PendingHandoff | null = null
   #redeeming = false
   #awaitingConfirm: (RedeemedHandoff & { until: number }) | null = null
@@ -70,10 +71,7 @@ export class BrowserHandoff {
     this.#file = join(options.userData, 'handoff-pending.json')
   }
 
-  onHandoffEvent(listener: (event: HandoffEvent) => void): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
+  readonly onHandoffEvent = this.#events.add
 
   /** Opens the browser; a new start takes the place of an earlier one. */
   startBrowserHandoff({ lang, intent }: { lang?: 'en' | 'ja'; intent?: 'signin' | 'signup' } = {}): void {
@@ -132,7 +130,7 @@ export class BrowserHandoff {
 
   async #redeem(pending: PendingHandoff, code: string): Promise<void> {
     const reply = await this.#askBackend(pending, code)
-    if ('type' in reply) return this.#emit(reply)
+    if ('type' in reply) return this.#events.tell(reply)
     // a later start has taken this one's place while the backend answered
     if (this.#pending !== pending) return
     this.#clearPending()
@@ -140,7 +138,7 @@ export class BrowserHandoff {
     const account = this.#options.auth.getState()
     if (account.signedIn && sameAddress(account.email) !== sameAddress(reply.email)) {
       this.#awaitingConfirm = { ...reply, until: Date.now() + HANDOFF_WINDOW_MS }
-      return this.#emit({ type: 'confirm', email: reply.email })
+      return this.#events.tell({ type: 'confirm', email: reply.email })
     }
     await this.#finish(reply)
   }
@@ -178,18 +176,18 @@ export class BrowserHandoff {
       opened = await session.redeemOneTimeToken(tokenHash)
     } catch (error) {
       logError('Auth', 'browser handoff session exchange failed', error)
-      return this.#emit({ type: 'failed' })
+      return this.#events.tell({ type: 'failed' })
     }
     const userId = opened.user.id
     if (!(await keys.adoptHandoffKey(userId, mk, mkCheck).catch(() => false))) {
       logError('Auth', 'browser handoff key did not verify; discarded')
       if (before.userId !== userId && auth.getState().userId === userId) auth.signOut()
-      return this.#emit({ type: 'failed' })
+      return this.#events.tell({ type: 'failed' })
     }
     if (startedEventPending) {
       this.#trackStarted(opened.user.providers.includes('google') ? 'google' : 'password')
     }
-    this.#emit({ type: 'completed', email })
+    this.#events.tell({ type: 'completed', email })
   }
 
   #trackStarted(provider?: 'google' | 'password'): void {
@@ -224,10 +222,6 @@ export class BrowserHandoff {
     } catch {
       // it runs out by itself
     }
-  }
-
-  #emit(event: HandoffEvent): void {
-    for (const listener of this.#listeners) listener(event)
   }
 }
 

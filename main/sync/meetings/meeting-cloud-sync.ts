@@ -3,6 +3,7 @@ import type { PullResult } from '../../../bridge/sync.ts'
 import { messageOf } from '../../../common/values.ts'
 import { type AccountScope, checkedAccountId } from '../../basics/account-scope.ts'
 import { isAbort } from '../../basics/in-background.ts'
+import { Listeners } from '../../basics/listeners.ts'
 import type { ChangedParts } from '../../library/meeting-register.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { Backoff } from '../backoff.ts'
@@ -30,8 +31,8 @@ export interface ActiveSync {
 export class MeetingCloudSync {
   readonly #deps: MeetingSyncDeps
   readonly #pendingByUser = new Map<string, PendingChanges>()
-  readonly #pushedListeners = new Set<(meetingId: string) => void>()
-  readonly #pulledListeners = new Set<() => void>()
+  readonly #pushes = new Listeners<[meetingId: string]>('sync')
+  readonly #pulls = new Listeners<[]>('sync')
   /** The next push or soft delete of each meeting. */
   readonly #timers = new Map<string, NodeJS.Timeout>()
   readonly #background = new Set<Promise<unknown>>()
@@ -60,16 +61,10 @@ export class MeetingCloudSync {
     return cloudSyncDisabled() ? null : this.#active
   }
 
-  onMeetingPushed(listener: (meetingId: string) => void): () => void {
-    this.#pushedListeners.add(listener)
-    return () => this.#pushedListeners.delete(listener)
-  }
+  readonly onMeetingPushed = this.#pushes.add
 
   /** Hears of every pull that has reached the backend. */
-  onPulled(listener: () => void): () => void {
-    this.#pulledListeners.add(listener)
-    return () => this.#pulledListeners.delete(listener)
-  }
+  readonly onPulled = this.#pulls.add
 
   /** For a meeting that didn't come about by an edit or a save, such as an imported share. */
   queuePush(meetingId: string): Promise<void> {
@@ -178,8 +173,7 @@ export class MeetingCloudSync {
   async #push({ session, media }: ActiveSync, meetingId: string): Promise<void> {
     await pushMeeting(session, meetingId)
     session.notify('sync:pushed', { meetingId })
-    for (const listener of this.#pushedListeners)
-      this.#later('[Sync] a pushed listener failed:', async () => listener(meetingId))
+    this.#pushes.tell(meetingId)
     this.#later(`[RecSync] reconcileOne failed for ${meetingId}`, () => media.reconcileOne(meetingId))
   }
 
@@ -215,7 +209,7 @@ export class MeetingCloudSync {
       this.#followUp(active, outcome)
       if (outcome.fetchError) throw outcome.fetchError
       backoff.recordSuccess()
-      for (const listener of this.#pulledListeners) listener()
+      this.#pulls.tell()
       return { pulled: outcome.pulled, total: outcome.total }
     } catch (error) {
       active.session.signal.throwIfAborted()
