@@ -1,7 +1,20 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, type FileHandle, link, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import {
+  chmod,
+  copyFile,
+  type FileHandle,
+  link,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+} from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { parseJson } from '../../common/values.ts'
+import { logError } from './error-log.ts'
 import { jsonBytes } from './json-bytes.ts'
 import { KeyedLock } from './keyed-lock.ts'
 
@@ -179,6 +192,18 @@ async function readSound<T>(
     return accepts(value) ? value : null
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+  }
+}
+
+/** The first account that comes without a file of its own takes over the one from before there were accounts. */
+export async function adoptSharedFile(shared: string, own: string): Promise<void> {
+  if (existsSync(own)) return
+  try {
+    await rename(shared, own)
+    await chmod(own, 0o600)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
+      logError('files', `${shared} was not taken over`, error)
   }
 }
 

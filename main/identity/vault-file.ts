@@ -1,29 +1,16 @@
-import { existsSync } from 'node:fs'
-import { chmod, readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { upgradeVaultStore } from '../../common/identity/apply-vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
 import { isRecord } from '../../common/values.ts'
 import { checkedAccountId } from '../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
-import { logError } from '../basics/error-log.ts'
 
 /** From the time before accounts. */
-const LEGACY_FILE = 'tavrine-vault.json'
+export const LEGACY_FILE = 'tavrine-vault.json'
 
 export function vaultFileName(userId: string | null): string {
   return `tavrine-vault-${userId === null ? 'anonymous' : checkedAccountId(userId)}.json`
-}
-
-/** The first account that comes without a store of its own takes over the one from before accounts. */
-export async function adoptLegacyFile(path: string): Promise<void> {
-  if (existsSync(path)) return
-  await rename(join(dirname(path), LEGACY_FILE), path)
-    .then(() => chmod(path, 0o600))
-    .catch(error => {
-      if (error.code !== 'ENOENT')
-        logError('Vault', 'the contacts from before accounts were not taken over', error)
-    })
 }
 
 /** A damaged file gives way to its last copy or to a fresh store, which is not written until it changes. */

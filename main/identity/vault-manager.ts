@@ -3,16 +3,11 @@ import { applyVaultOps, VaultDraft } from '../../common/identity/apply-vault-op.
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
+import { adoptSharedFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { withoutTraces } from './erase-traces.ts'
 import type { IdentityStore, MemoryBridge } from './ports.ts'
-import {
-  adoptLegacyFile,
-  readVaultFile,
-  removeVaultCopies,
-  vaultFileName,
-  writeVaultFile,
-} from './vault-file.ts'
+import { LEGACY_FILE, readVaultFile, removeVaultCopies, vaultFileName, writeVaultFile } from './vault-file.ts'
 
 interface VaultManagerDeps {
   userData: string
@@ -207,7 +202,7 @@ export class VaultManager {
 
   async #load(path: string, scope: AccountScope): Promise<VaultStore> {
     throwIfAccountChanged(scope)
-    if (scope.userId !== null) await adoptLegacyFile(path)
+    if (scope.userId !== null) await adoptSharedFile(join(this.#userData, LEGACY_FILE), path)
     return this.#remember(await readVaultFile(path, this.nowIso()), scope)
   }
 

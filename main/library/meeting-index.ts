@@ -43,17 +43,21 @@ export class MeetingIndex {
     return stored ?? this.#lock.run(userId || 'anonymous', () => this.#readIndexLocked(userId))
   }
 
-  /** Stores what `change` makes of the list, unless it answers false; returns the list as it then is. */
+  /**
+   * Stores what `change` makes of the list, unless it answers false; returns the list as it then is. `files` of a
+   * meeting are replaced with it: all of it, or nothing on failure.
+   */
   updateIndex(
     userId: UserId,
     change: (entries: Entries) => Entries | false | Promise<Entries | false>,
+    files: Replacement[] = [],
   ): Promise<Entries> {
     return this.#lock.run(userId || 'anonymous', async () => {
       const entries = await this.#readIndexLocked(userId)
       const changed = await change(entries)
-      if (!changed) return entries
-      await this.#write(changed, userId)
-      return changed
+      if (changed) await this.#write(changed, userId, files)
+      else await replaceFiles(files)
+      return changed || entries
     })
   }
 
@@ -62,21 +66,19 @@ export class MeetingIndex {
     await this.updateIndex(userId, entries => [entry, ...entries.filter(({ id }) => id !== entry.id)])
   }
 
-  /** Changes fields of a meeting's row, together with files of the meeting: all of it, or nothing on failure. */
+  /** Changes fields of a meeting's row. */
   async patchIndexEntry(
     userId: UserId,
     meetingId: string,
     patch: Partial<MeetingIndexEntry>,
-    files: Replacement[] = [],
+    files?: Replacement[],
   ): Promise<void> {
-    await this.#lock.run(userId || 'anonymous', async () => {
-      const entries = await this.#readIndexLocked(userId)
+    const patched = (entries: Entries) => {
       const entry = entries.find(({ id }) => id === meetingId)
       const isChanged = entry && JSON.stringify({ ...entry, ...patch }) !== JSON.stringify(entry)
-      if (!isChanged) return replaceFiles(files)
-      const changed = entries.map(each => (each === entry ? { ...entry, ...patch } : each))
-      await this.#write(changed, userId, files)
-    })
+      return isChanged ? entries.map(each => (each === entry ? { ...entry, ...patch } : each)) : false
+    }
+    await this.updateIndex(userId, patched, files)
   }
 
   async #write(entries: Entries, userId: UserId, files: Replacement[] = []): Promise<void> {

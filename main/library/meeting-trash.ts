@@ -105,7 +105,7 @@ export class MeetingTrash {
         if (await isAway(entry)) continue
         try {
           await rm(entry.trash_path, { recursive: true, force: true })
-          await manifest.replace(entry, null)
+          await replaceEntry(manifest, entry, null)
           await dropEmptyTrashRoot(entry)
           count += 1
         } catch (error) {
@@ -154,14 +154,14 @@ export class MeetingTrash {
   async #hasFolder(manifest: Manifest, entry: TrashEntry): Promise<boolean> {
     if (await exists(entry.trash_path)) return true
     if (await isAway(entry)) throw diskAway(saveFolderOf(entry))
-    await manifest.replace(entry, null)
+    await replaceEntry(manifest, entry, null)
     return false
   }
 
   async #bringBack(manifest: Manifest, entry: TrashEntry): Promise<void> {
     const leaving = await this.#library.withFolderNameLock(() => this.#moveOut(manifest, entry))
     await this.#library.reattachMeeting({ ...entry.item, folder_path: leaving.original_path })
-    await manifest.replace(leaving, null)
+    await replaceEntry(manifest, leaving, null)
     await dropEmptyTrashRoot(entry)
     console.log('[Trash] restored', entry.id)
   }
@@ -190,16 +190,16 @@ export class MeetingTrash {
       deleted_at,
     }
     const coming: TrashEntry = { ...entry, moving: 'in' }
-    await manifest.replace(null, coming)
+    await replaceEntry(manifest, null, coming)
     try {
       if (isThere) await moveFolder(folder_path, entry.trash_path)
     } catch (error) {
       console.warn('[Trash] could not move', id, messageOf(error))
-      await manifest.replace(coming, null)
+      await replaceEntry(manifest, coming, null)
       return false
     }
     await this.#library.detachMeeting(id)
-    await manifest.replace(coming, entry)
+    await replaceEntry(manifest, coming, entry)
     console.log('[Trash] deleted on another device, moved to the Tavrine trash:', id)
     return true
   }
@@ -210,11 +210,11 @@ export class MeetingTrash {
     const parent = (await exists(before)) ? before : saveFolderOf(entry)
     const original_path = await uniquePath(join(parent, basename(entry.original_path)))
     const leaving: TrashEntry = { ...entry, original_path, moving: 'out' }
-    await manifest.replace(entry, leaving)
+    await replaceEntry(manifest, entry, leaving)
     try {
       await moveFolder(entry.trash_path, original_path)
     } catch (error) {
-      await manifest.replace(leaving, entry)
+      await replaceEntry(manifest, leaving, entry)
       throw error
     }
     return leaving
@@ -225,9 +225,8 @@ export class MeetingTrash {
     return this.#lock.run('trash', async () => {
       const userId = this.#library.libraryUserId()
       if (!userId) return null
-      const manifest = await Manifest.open(
-        join(this.#userData, `meeting-trash-${checkedAccountId(userId)}.json`),
-      )
+      const path = join(this.#userData, `meeting-trash-${checkedAccountId(userId)}.json`)
+      const manifest = { path, entries: (await readJsonFile(path, isManifest)) ?? [] }
       for (const entry of manifest.entries) if (entry.moving) await this.#endMove(manifest, entry)
       return work(manifest)
     })
@@ -248,31 +247,26 @@ export class MeetingTrash {
     if (isDone && moving === 'in') await this.#library.detachMeeting(entry.id)
     if (isDone && moving === 'out') await this.#library.reattachMeeting({ ...entry.item, folder_path: to })
     const isInTrash = isDone === (moving === 'in')
-    await manifest.replace(entry, isInTrash ? entry : null)
+    await replaceEntry(manifest, entry, isInTrash ? entry : null)
   }
 }
 
 /** The file that knows what is in the trash and where it came from; written anew with every change. */
-class Manifest {
-  readonly #path: string
+interface Manifest {
+  path: string
   entries: TrashEntry[]
+}
 
-  private constructor(path: string, entries: TrashEntry[]) {
-    this.#path = path
-    this.entries = entries
-  }
-
-  static async open(path: string): Promise<Manifest> {
-    return new Manifest(path, (await readJsonFile(path, isManifest)) ?? [])
-  }
-
-  /** Null in place of the first adds an entry, in place of the second it removes one. */
-  async replace(before: Pick<TrashEntry, 'id'> | null, after: TrashEntry | null): Promise<void> {
-    const entries = this.entries.flatMap(entry => (entry.id === before?.id ? (after ?? []) : entry))
-    if (!before && after) entries.push(after)
-    await replaceJsonFile(this.#path, entries, { backup: true })
-    this.entries = entries
-  }
+/** Null in place of the first adds an entry, in place of the second it removes one. */
+async function replaceEntry(
+  manifest: Manifest,
+  before: Pick<TrashEntry, 'id'> | null,
+  after: TrashEntry | null,
+): Promise<void> {
+  const entries = manifest.entries.flatMap(entry => (entry.id === before?.id ? (after ?? []) : entry))
+  if (!before && after) entries.push(after)
+  await replaceJsonFile(manifest.path, entries, { backup: true })
+  manifest.entries = entries
 }
 
 function isManifest(value: unknown): value is TrashEntry[] {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { legacyPrimaryLanguages } from '../../common/languages.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
 import { SECRET_SLOTS, type SecretSlot, type Settings } from '../../common/settings.ts'
-import { isRecord } from '../../common/values.ts'
+import { isRecord, ownValue } from '../../common/values.ts'
 import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
 
 /** Seals the user's service keys where the system has a key ring. */
@@ -12,6 +12,13 @@ interface SecretSealer {
   isAvailable: () => Promise<boolean>
   seal: (text: string) => Promise<string>
   open: (sealed: string) => Promise<string>
+}
+
+interface SettingsOptions {
+  file: string
+  defaults: Record<string, unknown>
+  sealer: SecretSealer
+  buildKeys: Partial<Record<SecretSlot, string>>
 }
 
 /** Written by builds whose keys can't be opened any more: such a value counts as no key. */
@@ -78,26 +85,14 @@ function migrateSettings(stored: Record<string, unknown>): Record<string, unknow
  * once and its promise tells whether it reached the disk. If it didn't, the old value is back.
  */
 export class SettingsStore {
-  readonly #file: string
-  readonly #defaults: Settings
-  readonly #sealer: SecretSealer
-  readonly #buildKeys: Partial<Record<SecretSlot, string>>
+  readonly #options: SettingsOptions
   /** Cached by stored value, so a key that was replaced meanwhile is never returned. */
   readonly #openedKeys = new Map<SecretSlot, { stored: unknown; key: string | null }>()
   #onKeyChange: () => Promise<void> = async () => {}
   #values: Record<string, unknown>
 
-  private constructor(
-    file: string,
-    defaults: Settings,
-    sealer: SecretSealer,
-    buildKeys: Partial<Record<SecretSlot, string>>,
-    values: Record<string, unknown>,
-  ) {
-    this.#file = file
-    this.#defaults = defaults
-    this.#sealer = sealer
-    this.#buildKeys = buildKeys
+  private constructor(options: SettingsOptions, values: Record<string, unknown>) {
+    this.#options = options
     this.#values = values
   }
 
@@ -111,7 +106,8 @@ export class SettingsStore {
     const file = join(userData, 'pellwyn-settings.json')
     const stored = (await readJsonFile(file, isRecord)) ?? {}
     const values = migrateSettings(stored)
-    const store = new SettingsStore(file, defaultSettings(savePath, models), sealer, buildKeys, values)
+    const defaults = { ...defaultSettings(savePath, models) }
+    const store = new SettingsStore({ file, defaults, sealer, buildKeys }, values)
     if (JSON.stringify(stored) !== JSON.stringify(values)) await store.#save()
     return store
   }
@@ -123,7 +119,7 @@ export class SettingsStore {
   /** Any key, also one that this build doesn't know. */
   read(key: string): unknown {
     if (Object.hasOwn(this.#values, key)) return this.#values[key]
-    return Object.hasOwn(this.#defaults, key) ? this.#defaults[key as keyof Settings] : undefined
+    return ownValue(this.#options.defaults, key)
   }
 
   async set<Key extends keyof Settings>(key: Key, value: Settings[Key]): Promise<void> {
@@ -137,19 +133,19 @@ export class SettingsStore {
 
   /** Everything but the user's service keys. */
   getAll(): Settings {
-    const all: Record<string, unknown> = { ...this.#defaults, ...this.#values }
+    const all = { ...this.#options.defaults, ...this.#values }
     for (const slot of SECRET_SLOTS) delete all[slot]
     return all as unknown as Settings
   }
 
   async setApiKey(slot: SecretSlot, value: string): Promise<void> {
-    const sealed = value && (await this.#sealer.isAvailable())
+    const sealed = value && (await this.#options.sealer.isAvailable())
     await this.#change(
       slot,
-      sealed ? SEALED_KEY_PREFIX + (await this.#sealer.seal(value)) : value || undefined,
+      sealed ? SEALED_KEY_PREFIX + (await this.#options.sealer.seal(value)) : value || undefined,
     )
     // the backup is the file as it was before, with the earlier key
-    await rm(`${this.#file}.bak`, { force: true })
+    await rm(`${this.#options.file}.bak`, { force: true })
     await this.#onKeyChange()
   }
 
@@ -159,7 +155,7 @@ export class SettingsStore {
   }
 
   async getApiKey(slot: SecretSlot): Promise<string | null> {
-    if (this.#buildKeys[slot]) return this.#buildKeys[slot]
+    if (this.#options.buildKeys[slot]) return this.#options.buildKeys[slot]
     const stored = this.#values[slot]
     const known = this.#openedKeys.get(slot)
     if (known && known.stored === stored) return known.key
@@ -169,14 +165,14 @@ export class SettingsStore {
   }
 
   hasApiKey(slot: SecretSlot): boolean {
-    return Boolean(this.#buildKeys[slot] || this.#values[slot])
+    return Boolean(this.#options.buildKeys[slot] || this.#values[slot])
   }
 
   async #openKey(stored: unknown): Promise<string | null> {
     if (typeof stored !== 'string' || !stored || stored.startsWith(ENCRYPTED_KEY_PREFIX)) return null
     if (!stored.startsWith(SEALED_KEY_PREFIX)) return stored
     try {
-      return await this.#sealer.open(stored.slice(SEALED_KEY_PREFIX.length))
+      return await this.#options.sealer.open(stored.slice(SEALED_KEY_PREFIX.length))
     } catch {
       console.warn('[Settings] a service key was sealed on another system and has to be entered again')
       return null
@@ -184,23 +180,24 @@ export class SettingsStore {
   }
 
   async #change(key: string, value: unknown): Promise<void> {
-    const before = this.#values
-    const { [key]: _old, ...rest } = before
-    this.#values = value === undefined ? rest : { ...before, [key]: value }
+    const before = ownValue(this.#values, key)
+    this.#values = withValue(this.#values, key, value)
     try {
       await this.#save()
     } catch (error) {
-      if (this.#values[key] === value) {
-        const { [key]: _new, ...others } = this.#values
-        this.#values = Object.hasOwn(before, key) ? { ...others, [key]: before[key] } : others
-      }
+      if (ownValue(this.#values, key) === value) this.#values = withValue(this.#values, key, before)
       throw error
     }
   }
 
   async #save(): Promise<void> {
-    await changeJsonFile(this.#file, isRecord, () => this.#values, { backup: true })
+    await changeJsonFile(this.#options.file, isRecord, () => this.#values, { backup: true })
   }
+}
+
+function withValue(values: Record<string, unknown>, key: string, value: unknown): Record<string, unknown> {
+  const { [key]: _before, ...others } = values
+  return value === undefined ? others : { ...values, [key]: value }
 }
 
 export function isSlot(key: unknown): key is SecretSlot {

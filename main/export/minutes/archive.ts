@@ -33,16 +33,15 @@ export function buildMinutesArchive(
   files: readonly MinutesFile[],
   report: readonly ReportRow[],
   { format, lang }: MinutesOptions,
-  mtime = new Date(),
 ): Promise<Buffer> {
   const zip = new ZipFile()
   const used = new Set<string>()
   // the other formats are compressed already
   for (const { name, bytes } of files)
-    zip.addBuffer(bytes, uniqueArchiveName(name, used), { mtime, compress: format === 'md' })
+    zip.addBuffer(bytes, uniqueArchiveName(name, used), { compress: format === 'md' })
   if (report.length > 0) {
     const name = uniqueArchiveName(MINUTES_REPORT_TEXTS[lang].fileName, used)
-    zip.addBuffer(Buffer.from(notExportedReport(report, lang)), name, { mtime })
+    zip.addBuffer(Buffer.from(notExportedReport(report, lang)), name)
   }
   zip.end()
   return buffer(zip.outputStream)

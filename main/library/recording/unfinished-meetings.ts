@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import type { MeetingMetadata, StoredLine } from '../../../common/meeting.ts'
 import { removeLeftovers } from '../../basics/atomic-file.ts'
 import { checkMeetingId } from '../meeting-id.ts'
 import type { MeetingRegister } from '../meeting-register.ts'
+import type { RecordingService } from '../recording-service.ts'
 import type { ActiveRecording } from './active-recording.ts'
 import { PartialTranscripts } from './partial-transcripts.ts'
 import type { RecordingTemp } from './recording-temp.ts'
@@ -14,15 +14,7 @@ interface Recorder {
   temp: RecordingTemp
 }
 
-interface Library {
-  saveMeeting: (
-    meetingId: string,
-    metadata: MeetingMetadata,
-    lines: readonly StoredLine[],
-    recorded: { audioBytes: Uint8Array | null; videoTempPath: string | null; onlyNew: true },
-  ) => Promise<unknown>
-  announceNewMeeting: (meetingId: string, accessLike: string[], ownerUserId: string | null) => Promise<void>
-}
+type Library = Pick<RecordingService, 'saveMeeting' | 'announceNewMeeting'>
 
 /** Meetings from their first second until they are saved, also by the recovery after a crash. */
 export class UnfinishedMeetings {
@@ -116,7 +108,7 @@ export class UnfinishedMeetings {
       if (journal.lines.length || audioBytes || videoTempPath) {
         this.#owners.set(meetingId, ownerUserId)
         const metadata = recoveredMetadata(meetingId, journal, audioBytes, new Date())
-        const options = { audioBytes, videoTempPath, onlyNew: true } as const
+        const options = { audioBytes, videoTempPath, onlyNew: true }
         await this.#library.saveMeeting(meetingId, metadata, journal.lines, options)
         const found = `${journal.lines.length} utterances, audio=${!!audioBytes}, video=${!!videoTempPath}`
         console.log(`[Recovery] Recovered meeting ${meetingId} — ${found}`)

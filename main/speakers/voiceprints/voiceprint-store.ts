@@ -1,11 +1,8 @@
-import { existsSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RecordedCorrection } from '../../../bridge/voiceprint.ts'
 import { isRecord, jsonEqual } from '../../../common/values.ts'
 import { type AccountScope, checkedAccountId, throwIfAccountChanged } from '../../basics/account-scope.ts'
-import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
-import { logError } from '../../basics/error-log.ts'
+import { adoptSharedFile, readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
 import {
   type VoiceBinding,
@@ -107,16 +104,11 @@ export class VoiceprintStore {
     })
   }
 
-  /** The first account that signs in takes over the voices from before there were accounts. */
   async #storePath({ userId }: AccountScope): Promise<string> {
     const shared = join(this.#userData, 'tavrine-voiceprints.json')
     if (!userId) return shared
     const own = join(this.#userData, `tavrine-voiceprints-${checkedAccountId(userId)}.json`)
-    if (!existsSync(own))
-      await rename(shared, own).catch(error => {
-        if (error.code !== 'ENOENT')
-          logError('Voiceprints', 'the voices from before accounts were not taken over', error)
-      })
+    await adoptSharedFile(shared, own)
     return own
   }
 }
