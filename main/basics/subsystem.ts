@@ -1,6 +1,11 @@
+import { withTimeout } from '../../common/timers.ts'
+import { messageOf } from '../../common/values.ts'
 import type { AccountScope } from './account-scope.ts'
 import { inBackground } from './in-background.ts'
 import type { Handle } from './requests.ts'
+
+/** A subsystem that hangs must not keep the application from ending for ever. */
+const QUIT_LIMIT_MS = 10_000
 
 /**
  * What the shell calls on a subsystem. Hooks run in the order of the list in `shell/services.ts`, `quit` in the
@@ -27,4 +32,14 @@ export function runHook(
   hook: 'start' | 'startDeferred' | 'pageLost' | 'resume',
 ): void {
   for (const subsystem of subsystems) inBackground('main', `${hook} failed`, () => subsystem[hook]?.())
+}
+
+/** One after the other, the last of the list first. */
+export async function quitAll(subsystems: readonly Subsystem[]): Promise<void> {
+  for (const { quit } of subsystems.toReversed()) {
+    const done = Promise.resolve().then(quit)
+    await withTimeout(QUIT_LIMIT_MS, done, 'it took too long').catch(error =>
+      console.warn('[Quit] a last step failed:', messageOf(error)),
+    )
+  }
 }

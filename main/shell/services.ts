@@ -12,6 +12,7 @@ import { createAccountsSubsystem } from '../accounts/accounts-subsystem.ts'
 import { createAiSubsystem } from '../ai/ai-subsystem.ts'
 import { createMeetingNotesSubsystem } from '../ai/notes/notes-subsystem.ts'
 import { AccountTracker } from '../basics/account-scope.ts'
+import { jsonFilesWritten } from '../basics/atomic-file.ts'
 import { root, version } from '../basics/build.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { runHook, type Subsystem } from '../basics/subsystem.ts'
@@ -231,6 +232,7 @@ export async function createServices(
 
   /** In the order in which they follow the account and start; they quit in the reverse order. */
   const subsystems: Subsystem[] = [
+    { quit: jsonFilesWritten },
     usage,
     { registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs) },
     createLogsSubsystem({ folders, dialogs }),

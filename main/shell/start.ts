@@ -7,14 +7,12 @@ import type { Desktop } from '../../platform/desktop.ts'
 import type { Folders } from '../../platform/folders.ts'
 import { systemLocale } from '../../platform/languages.ts'
 import { Power } from '../../platform/power.ts'
-import { QuitSteps } from '../../platform/quit-steps.ts'
 import { endInstance } from '../../platform/single-instance.ts'
-import { jsonFilesWritten } from '../basics/atomic-file.ts'
 import { version } from '../basics/build.ts'
 import { logError, openErrorLog } from '../basics/error-log.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { createHandle } from '../basics/requests.ts'
-import { runHook } from '../basics/subsystem.ts'
+import { quitAll, runHook } from '../basics/subsystem.ts'
 import { startDailyLog } from '../logs/daily-log.ts'
 import { dataReceivers } from '../settings/data-receivers.ts'
 import { interfaceLanguage } from '../texts/interface-language.ts'
@@ -60,23 +58,26 @@ export async function startApp(
   desktop.serve(pageAnswers(services))
   runHook(subsystems, 'start')
 
-  const quitSteps = new QuitSteps()
-  for (const { quit } of subsystems.toReversed()) if (quit) quitSteps.add(quit)
-  quitSteps.add(jsonFilesWritten)
-  const quit = async () => {
+  let ending: Promise<never> | undefined
+  const end = async () => {
     endInstance()
-    await quitSteps.run()
+    await quitAll(subsystems)
     await desktop.stop()
-    process.exit()
+    return process.exit()
+  }
+  const quit = () => {
+    ending ??= end()
   }
   desktop.on('allWindowsClosed', () => {
-    if (process.platform !== 'darwin' && !dictation.keepRunningWithoutWindows()) void quit()
+    if (process.platform !== 'darwin' && !dictation.keepRunningWithoutWindows()) quit()
   })
-  desktop.on('quitRequested', () => void quit())
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void quit())
+  desktop.on('quitRequested', quit)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, quit)
 
   const shown = dictation.launchedInBackground(args) ? Promise.resolve() : windows.showMainWindow()
-  await shown.catch(error => {
+  await shown.catch(async error => {
+    // the end of the application closes a window that is still opening
+    await ending
     throw new StartError(noWindowMessage(findBrowser() ?? '', error.message))
   })
 

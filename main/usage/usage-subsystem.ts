@@ -21,7 +21,7 @@ interface UsageDeps {
   backend: Pick<BackendApi, 'request' | 'getSupabaseBearer'>
 }
 
-/** First in the list of subsystems: see `InstallTracker.bootstrap`. */
+/** The first subsystem to follow the account: see `InstallTracker.bootstrap`. */
 export function createUsageSubsystem({ folders, device, account, backend }: UsageDeps) {
   const { userData } = folders
   const isEphemeral = Boolean(process.env.PELLWYN_USERDATA_DIR)
