@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { Form } from '../kit/Form.tsx'
+import layout from '../kit/layout.module.css'
 import { SearchField } from '../kit/SearchField.tsx'
 import { openSharedMeeting } from '../support/shared-meeting.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -38,7 +39,7 @@ export function MeetingSearchBox({ value, onChange }: MeetingSearchBoxProps) {
       />
       {link && (
         <div className={styles.found}>
-          <span role="status" className={classNames(state === 'failed' && styles.failed)}>
+          <span role="status" className={classNames(state === 'failed' && layout.danger)}>
             {state === 'failed' ? t('home.sharedFailed') : t('home.sharedDetected')}
           </span>
           <Button type="submit" size="sm" disabled={state === 'opening'}>

@@ -5,6 +5,7 @@ import { StartAccessChip, StartAccessPrompt } from '../company/access/AccessChip
 import { shouldPromptAccess } from '../company/access/choice.ts'
 import { useCompanyStore } from '../company/company-store.ts'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { useScreenOption } from '../screen/screen-option.tsx'
 import { startMeeting } from '../session/meeting-session.ts'
@@ -36,7 +37,7 @@ export function StartSection() {
   }
 
   return (
-    <section className={styles.start}>
+    <section className={layout.list}>
       <StartMeetingBar
         recordingActive={state === 'starting' || state === 'recording'}
         saving={state === 'stopping'}

@@ -6,6 +6,7 @@ import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { LanguageSelect } from '../kit/languages/LanguageSelect.tsx'
+import layout from '../kit/layout.module.css'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { ResearchPill } from '../research/ResearchPill.tsx'
@@ -60,7 +61,7 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
       )}
       {meetingId && <LiveAccessChip key={meetingId} meetingId={meetingId} />}
       <ResearchPill meetingId={meetingId} labelClassName={styles.label} />
-      <span className={styles.space} />
+      <span className={layout.grow} />
       {hasTarget && <TranslationControls shown={showTranslation} onShow={onShowTranslation} />}
       <SegmentedControl
         label={t('meeting.panes')}

@@ -3,6 +3,7 @@ import { formatElapsed } from '../../common/clock.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { isCorrected } from '../../common/transcript/transcript-edit.ts'
 import { classNames } from '../kit/class-names.ts'
+import layout from '../kit/layout.module.css'
 import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -41,7 +42,7 @@ export const TranscriptParagraph = memo(function TranscriptParagraph({
         {!continues && (
           <>
             <SpeakerChip speakerId={first.speaker_id} tabIndex={tabIndex} />
-            <time className={styles.time}>{formatElapsed(first.start)}</time>
+            <time className={layout.small}>{formatElapsed(first.start)}</time>
           </>
         )}
       </div>

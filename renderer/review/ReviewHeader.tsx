@@ -9,6 +9,7 @@ import { isComposing } from '../kit/behaviour/composing.ts'
 import { useFocusBack } from '../kit/behaviour/focus-back.ts'
 import { inputClass } from '../kit/fields.ts'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
 import { MeetingProjectChip } from '../memory/projects/MeetingProjectChip.tsx'
 import { MinutesExportMenu } from '../minutes/MinutesExportMenu.tsx'
 import { ShareButton } from '../sharing/ShareButton.tsx'
@@ -42,7 +43,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
         label={t('common.back')}
         onClick={onBack}
       />
-      <div className={styles.about}>
+      <div className={layout.grow}>
         {renaming ? (
           <div key="field" ref={focusBack.field}>
             <TitleField title={title} onEnd={() => setRenaming(false)} />

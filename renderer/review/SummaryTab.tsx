@@ -2,6 +2,7 @@ import { RefreshCw, Sparkles } from 'lucide-react'
 import { isSummaryFinished, localizeSummaryJa, withoutTitle } from '../../common/summary/summary-text.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
@@ -49,7 +50,7 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
         <MarkdownView
           source={localizeSummaryJa(withoutTitle(summary), lang)}
           // the earlier summary can be read while the next one is written
-          className={classNames(styles.text, state?.writing && styles.earlier)}
+          className={classNames(styles.text, state?.writing && layout.soft)}
         />
       )}
       {state?.error && <Message kind="error">{state.error}</Message>}

@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { classNames } from '../kit/class-names.ts'
+import layout from '../kit/layout.module.css'
 import styles from './Sidebar.module.css'
 
 interface SidebarItemProps {
@@ -29,7 +30,7 @@ export function SidebarItem({
       onClick={onClick}
     >
       <Icon size={16} strokeWidth={1.75} aria-hidden />
-      <span className={styles.label}>{label}</span>
+      <span className={layout.grow}>{label}</span>
       {badge}
     </button>
   )

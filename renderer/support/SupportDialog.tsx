@@ -136,7 +136,7 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
               onChange={setReplyEmail}
             />
           </label>
-          <p className={styles.note}>{t('support.contextNote')}</p>
+          <p className={layout.soft}>{t('support.contextNote')}</p>
           {error && (
             <p role="alert" className={layout.danger}>
               {t(error)}

@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react'
+import layout from '../kit/layout.module.css'
 import { type Box, centreTourCard, placeTourCard, type Size } from './placement.ts'
 import styles from './TourOverlay.module.css'
 
@@ -38,8 +39,8 @@ export function TourOverlay({
         className={styles.card}
         style={{ left, top, width: card.width, minHeight: card.height }}
       >
-        <p className={styles.count}>{count}</p>
-        <h2 className={styles.title}>{title}</h2>
+        <p className={layout.small}>{count}</p>
+        <h2 className={layout.heading}>{title}</h2>
         <p className={styles.body}>{body}</p>
         <div className={styles.buttons}>{children}</div>
       </section>

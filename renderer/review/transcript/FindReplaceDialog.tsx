@@ -108,7 +108,7 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
           {t('review.wholeWord')}
         </label>
       </div>
-      <p role="status" className={styles.count}>
+      <p role="status" className={layout.soft}>
         {query === ''
           ? t('review.findEmpty')
           : count === 0

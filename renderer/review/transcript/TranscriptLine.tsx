@@ -4,6 +4,7 @@ import type { StoredLine } from '../../../common/meeting.ts'
 import { correctSeenLine } from '../../../common/transcript/transcript-edit.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { classNames } from '../../kit/class-names.ts'
+import layout from '../../kit/layout.module.css'
 import { type LineCorrection, LineEditor } from '../../speakers/LineEditor.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { translateNow } from '../../texts/translate.ts'
@@ -50,7 +51,7 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
         id={number === null ? undefined : lineElementId(number)}
         className={classNames(styles.line, cited && styles.cited)}
       >
-        <time className={styles.time}>{time}</time>
+        <time className={layout.small}>{time}</time>
         <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
         {corrected ? (
           <div ref={focusBack.field}>

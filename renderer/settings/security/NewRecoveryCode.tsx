@@ -4,11 +4,11 @@ import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
+import layout from '../../kit/layout.module.css'
 import { SettingsRow } from '../../kit/Section.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { failureReason } from '../../texts/refusal.ts'
-import styles from '../SettingsPage.module.css'
 
 export function NewRecoveryCode() {
   const t = useTranslate()
@@ -28,7 +28,7 @@ export function NewRecoveryCode() {
         <>
           {t('e2ee.regenerateRcDesc')}
           {error && (
-            <p role="alert" className={styles.failure}>
+            <p role="alert" className={layout.danger}>
               {error}
             </p>
           )}

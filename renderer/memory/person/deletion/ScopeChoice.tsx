@@ -48,7 +48,7 @@ export function ScopeChoice({ name, preview, meetings, choice, onChange }: Scope
             <Icon size={16} strokeWidth={1.75} aria-hidden />
             <span className={styles.about}>
               <span className={layout.strong}>{t(`memory.deletion.${scope}`)}</span>
-              <span className={styles.description}>{t(`memory.deletion.${description}`, { name })}</span>
+              <span className={layout.soft}>{t(`memory.deletion.${description}`, { name })}</span>
               {preview && (
                 <span className={layout.meta}>
                   {scopeCounts(scope, preview)
