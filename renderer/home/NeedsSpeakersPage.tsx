@@ -5,6 +5,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { pageClass } from '../kit/fields.ts'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './NeedsSpeakers.module.css'
@@ -36,7 +37,11 @@ export function NeedsSpeakersPage() {
       <ul className={styles.meetings}>
         {meetings?.map(({ id, title }) => (
           <li key={id}>
-            <button type="button" className={styles.meeting} onClick={() => openMeetingReview(id, 'home')}>
+            <button
+              type="button"
+              className={`${layout.opener} ${styles.meeting}`}
+              onClick={() => openMeetingReview(id, 'home')}
+            >
               <span>{isUntitledTitle(title) ? t('needsSpeakers.untitled') : title}</span>
               <span className={styles.rename}>{t('needsSpeakers.renameSpeakers')}</span>
             </button>

@@ -6,6 +6,7 @@ import type { NoteFilter, NoteSummary } from '../../common/memory/notes.ts'
 import type { ProjectOverview } from '../../common/memory/views.ts'
 import { applyNoteListUpdate, noteRowVersion } from '../../common/notes/note-list-update.ts'
 import { selectClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import { SearchField } from '../kit/SearchField.tsx'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { VirtualList } from '../kit/VirtualList.tsx'
@@ -138,10 +139,10 @@ function NoteRow({ note, onOpen }: { note: NoteSummary } & Pick<NoteListProps, '
         {note.pinned && <Pin size={12} role="img" aria-label={t('notesFeature.pinned')} />}
         {note.displayTitle || t('notesFeature.untitled')}
       </strong>
-      <span dir="auto" className={styles.preview}>
+      <span dir="auto" className={`${layout.twoLines} ${styles.preview}`}>
         {note.preview}
       </span>
-      <span className={styles.facts}>
+      <span className={`${layout.meta} ${styles.facts}`}>
         <span>{formatShortDate(note.updatedAt, lang)}</span>
         {source && <span>{t(source)}</span>}
         {note.openTasks > 0 && (

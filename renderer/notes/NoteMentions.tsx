@@ -1,4 +1,5 @@
 import type { NoteSummary } from '../../common/memory/notes.ts'
+import layout from '../kit/layout.module.css'
 import { useMemoryQuery } from '../memory/client/query.ts'
 import { MemorySection } from '../memory/display/Sections.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -36,7 +37,7 @@ export function NoteLinkList({ notes, withPreview }: { notes: NoteSummary[]; wit
         <button key={id} type="button" className={styles.row} onClick={() => openNote(id)}>
           <strong dir="auto">{displayTitle || t('notesFeature.untitled')}</strong>
           {withPreview && (
-            <span dir="auto" className={styles.preview}>
+            <span dir="auto" className={`${layout.twoLines} ${styles.preview}`}>
               {preview}
             </span>
           )}

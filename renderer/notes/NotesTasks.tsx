@@ -6,6 +6,7 @@ import { setQueryData } from '../bridge/query.ts'
 import { Button } from '../kit/Button.tsx'
 import { Tag } from '../kit/Chip.tsx'
 import { linkClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import { VirtualList } from '../kit/VirtualList.tsx'
 import { MemoryApi } from '../memory/client/api.ts'
 import { changeMemory, useMemoryQuery } from '../memory/client/query.ts'
@@ -73,7 +74,7 @@ function TaskRow({ task, onOpenNote }: { task: NoteTask; onOpenNote(noteId: stri
         <input type="checkbox" checked={done} onChange={toggle} />
         <span dir="auto">{task.text}</span>
       </label>
-      <div className={styles.facts}>
+      <div className={`${layout.meta} ${styles.facts}`}>
         {isOverdue ? (
           <Tag tone="warn">{t('notesFeature.task.overdue')}</Tag>
         ) : (

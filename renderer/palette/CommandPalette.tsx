@@ -102,7 +102,7 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
                   <div {...optionProps(start + i)} {...nameOf(row)} className={styles.option}>
                     <Icon size={15} strokeWidth={1.75} aria-hidden />
                     <bdi className={layout.oneLine}>{row.label}</bdi>
-                    {row.detail && <span className={styles.detail}>{row.detail}</span>}
+                    {row.detail && <span className={`${layout.oneLine} ${styles.detail}`}>{row.detail}</span>}
                   </div>
                 )
               }}

@@ -7,6 +7,7 @@ import { Button } from '../kit/Button.tsx'
 import { pageClass } from '../kit/fields.ts'
 import { usePassing } from '../kit/passing.ts'
 import { EmptyState, LoadingState } from '../kit/QueryState.tsx'
+import tabStyles from '../kit/Tabs.module.css'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -98,12 +99,12 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
     <div className={styles.column} data-fills-window>
       <article ref={page} className={styles.page}>
         <ReviewHeader metadata={meeting.metadata} onBack={goBack} />
-        <nav className={styles.tabs}>
+        <nav className={`${tabStyles.list} ${styles.tabs}`}>
           {tabs.map(([each, name, Icon]) => (
             <button
               key={each}
               type="button"
-              className={styles.tab}
+              className={tabStyles.tab}
               aria-current={each === tab ? 'page' : undefined}
               onClick={() => openTab(each)}
             >

@@ -50,7 +50,9 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
           </div>
         ) : (
           <div className={styles.titleRow}>
-            <h1 className={styles.title}>{isUntitledTitle(title) ? t('review.untitled') : title}</h1>
+            <h1 className={`${layout.twoLines} ${styles.title}`}>
+              {isUntitledTitle(title) ? t('review.untitled') : title}
+            </h1>
             <IconButton
               ref={focusBack.text}
               icon={Pencil}

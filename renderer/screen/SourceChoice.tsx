@@ -6,6 +6,7 @@ import { bridge } from '../bridge/pellwyn.ts'
 import type { RequestError } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { inputClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import type { TextKey } from '../texts/dictionary.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './ScreenSourcePicker.module.css'
@@ -112,7 +113,7 @@ function SourceTile({ source, isSelected, onSelect }: SourceTileProps) {
         {thumbnailDataUrl ? <img src={thumbnailDataUrl} alt="" /> : <Placeholder size={24} aria-hidden />}
         {source.isPrimary && <span className={styles.badge}>{t('sourcePicker.primary')}</span>}
       </span>
-      <small className={styles.caption}>{caption}</small>
+      <small className={`${layout.oneLine} ${styles.caption}`}>{caption}</small>
     </button>
   )
 }

@@ -66,7 +66,7 @@ export function GraphNodeList({
             // biome-ignore lint/a11y/useAriaPropsSupportedByRole: its role comes with the option's properties
             <div
               {...optionProps(i)}
-              className={styles.node}
+              className={`${layout.oneLine} ${styles.node}`}
               aria-label={t('graph.nodeAriaLabel', {
                 name: row.label ?? row.sourceId,
                 type: typeText(row),

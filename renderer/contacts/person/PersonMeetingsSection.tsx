@@ -108,7 +108,7 @@ function MeetingRow({ meeting, onOpen }: { meeting: MeetingIndexEntry; onOpen: (
   return (
     <button
       type="button"
-      className={styles.meeting}
+      className={`${layout.opener} ${styles.meeting}`}
       aria-label={t('person.openMeeting')}
       aria-describedby={id}
       onClick={onOpen}

@@ -28,7 +28,12 @@ export function HubCards({
         total={awaitingConfirmation.total}
         onSeeAll={openContacts}
         rows={awaitingConfirmation.top.map(({ id, title, entityId }) => (
-          <button key={id} type="button" className={styles.row} onClick={() => open(entityId)}>
+          <button
+            key={id}
+            type="button"
+            className={`${layout.opener} ${styles.row}`}
+            onClick={() => open(entityId)}
+          >
             <span className={layout.twoLines}>{title}</span>
             <span className={styles.review}>{t('memory.hub.review')}</span>
           </button>
@@ -94,7 +99,7 @@ function HubCommitmentRow({ item, onOpen }: { item: MemoryItem; onOpen: () => vo
   const t = useTranslate()
   const counterpart = counterpartText(item)
   return (
-    <button type="button" className={styles.row} onClick={onOpen}>
+    <button type="button" className={`${layout.opener} ${styles.row}`} onClick={onOpen}>
       <CommitmentLine brief text={item.statement} commitment={item}>
         {counterpart && <span className={layout.oneLine}>{t(counterpart, { name: item.subjectName })}</span>}
       </CommitmentLine>

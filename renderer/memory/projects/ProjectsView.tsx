@@ -101,7 +101,7 @@ function ProjectRow({ project }: { project: ProjectOverview }) {
   return (
     <button
       type="button"
-      className={styles.project}
+      className={`${layout.opener} ${styles.project}`}
       onClick={() => useMeetingStore.getState().openProject(id, 'projects')}
     >
       <span className={styles.mark}>

@@ -52,7 +52,12 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
         className={classNames(styles.line, cited && styles.cited)}
       >
         <time className={layout.small}>{time}</time>
-        <SpeakerName speakerId={line.speaker_id} label={label} color={color} className={styles.speaker} />
+        <SpeakerName
+          speakerId={line.speaker_id}
+          label={label}
+          color={color}
+          className={`${layout.oneLine} ${styles.speaker}`}
+        />
         {corrected ? (
           <div ref={focusBack.field}>
             <Corrector

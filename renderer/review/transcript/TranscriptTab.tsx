@@ -3,6 +3,8 @@ import { useEffect, useState } from 'react'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { Button } from '../../kit/Button.tsx'
+import { classNames } from '../../kit/class-names.ts'
+import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { usePassing } from '../../kit/passing.ts'
 import { SearchField } from '../../kit/SearchField.tsx'
@@ -57,7 +59,7 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
               key={id}
               speakerId={id}
               {...lookOf(id)}
-              className={label === 'Me' ? `${styles.chip} ${styles.me}` : styles.chip}
+              className={classNames(layout.oneLine, styles.chip, label === 'Me' && styles.me)}
             />
           ))}
         </div>
