@@ -3,10 +3,15 @@ import { UNSPACED } from '../scripts.ts'
 const SEPARATORS = /[^\p{L}\p{N}]+/u
 const CJK_RUNS = new RegExp(`${UNSPACED.source}+`, 'g')
 
+/** "R&D" is one word, which its letters alone are too short for. */
+export function joinInitials(text: string): string {
+  return text.replace(/(?<![\p{L}\p{N}])(\p{L})&(?=\p{L}(?![\p{L}\p{N}]))/gu, '$1')
+}
+
 /** The words of a text in lower case, repeats kept. Japanese and Chinese give overlapping character pairs. */
 export function tokenize(text: string): string[] {
   const tokens: string[] = []
-  for (const piece of text.toLowerCase().split(SEPARATORS)) {
+  for (const piece of joinInitials(text.toLowerCase()).split(SEPARATORS)) {
     if (!UNSPACED.test(piece)) {
       if (piece.length >= 2) tokens.push(piece)
       continue

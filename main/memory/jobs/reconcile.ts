@@ -18,8 +18,9 @@ import { getMeetingRow } from '../rows/meetings.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { removeDeletedMeetings } from './removal-jobs.ts'
 
-/** "1" once passages are found by their meeting's title: older indexes lack it. */
-const TITLES_INDEXED = 'index:titles'
+/** Holds the version of the words by which passages are found: with their meeting's title, and with "R&D". */
+const INDEXED_WORDS = 'index:titles'
+const WORDS_VERSION = '2'
 
 /** Queues whatever the library's meetings still lack in the memory, and removes those that are gone. */
 export async function reconcile(ctx: MemoryContext): Promise<void> {
@@ -30,7 +31,7 @@ export async function reconcile(ctx: MemoryContext): Promise<void> {
     meetings.map(({ id }) => id),
   )
   const { capped } = backfillLedger(db)
-  const lacksTitles = getMeta(db, TITLES_INDEXED) !== '1'
+  const lacksWords = getMeta(db, INDEXED_WORDS) !== WORDS_VERSION
   const giveWay = timeSlices(db, 15)
   // The counts serve as delays in milliseconds, which keep jobs of one priority in the order of the list.
   let readings = 0
@@ -47,12 +48,12 @@ export async function reconcile(ctx: MemoryContext): Promise<void> {
       })
       continue
     }
-    if (lacksTitles) db.tx(() => retitleSegments(db, id, row.title))
+    if (lacksWords) db.tx(() => retitleSegments(db, id, row.title))
     if (needsExtraction(row) && !ctx.settings.paused && !capped) queueExtraction(ctx, row, true, readings++)
     if (needsEmbedding(row) && embeddingsWanted(ctx)) queueEmbedding(ctx, row, true, embeddings++)
   }
-  if (lacksTitles) {
-    setMeta(db, TITLES_INDEXED, '1')
+  if (lacksWords) {
+    setMeta(db, INDEXED_WORDS, WORDS_VERSION)
     await mergeSegmentIndex(db)
   }
   if (readings > 0) setMeta(db, BACKFILL_OPEN, '1')

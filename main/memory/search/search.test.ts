@@ -319,18 +319,24 @@ test.each([
   ['When did we last meet Priya Nair?', 'priya'],
   ['What was said in the harbour review?', 'flights'],
   ['What came of the "Harbour Review"?', 'flights'],
+  ['What came of R&D?', 'samples'],
 ])('"%s" is answered in other words', async (query, found) => {
   const { ctx, saveMeeting, runJobs } = await openTestMemory()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Priya Nair' }])
+  const titles = new Map([
+    ['flights', 'Harbour review'],
+    ['samples', 'R&D'],
+  ])
   for (const [id, line] of Object.entries({
     kitchen: 'We will paint the kitchen yellow.',
     tent: 'The tent weighs four kilos and holds six people.',
     küche: 'Die Küche wird gelb gestrichen.',
     priya: 'Priya Nair is our new head of finance, and goes to Leipzig.',
     flights: 'The flights are booked.',
+    samples: 'The samples arrive on Friday.',
     know: 'Do you know where the others move their boxes?',
   }))
-    saveMeeting({ id, title: id === 'flights' ? 'Harbour review' : 'Weekly', lines: [['Anna Berg', line]] })
+    saveMeeting({ id, title: titles.get(id) ?? 'Weekly', lines: [['Anna Berg', line]] })
   await runJobs()
   expect(meetingsOf(await searchDetailed(ctx, { query }))[0]).toBe(found)
 })

@@ -1,6 +1,6 @@
 import { cjkRatio } from '../../../../common/memory/token-budget.ts'
 import { lightStem, stemTokens } from '../../../../common/search/full-text.ts'
-import { tokenize } from '../../../../common/search/tokenize.ts'
+import { joinInitials, tokenize } from '../../../../common/search/tokenize.ts'
 import {
   GENERIC_VERBS,
   JAPANESE_COMPOUND,
@@ -17,8 +17,7 @@ const QUOTED = /"([^"]{2,200})"|“([^”]{2,200})”|「([^」]{2,200})」|『(
 
 /** Without the accents of Latin letters, as in the full-text index. */
 export const foldQuestionText = (text: string) =>
-  text
-    .normalize('NFKC')
+  joinInitials(text.normalize('NFKC'))
     .toLowerCase()
     .normalize('NFD')
     .replace(/(?<=[a-z])\p{M}+/gu, '')
