@@ -1,15 +1,15 @@
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import type { MeetingEventKind, MeetingIndexEntry, MeetingOwner } from '../../common/meeting.ts'
+import type { MeetingEvent, MeetingIndexEntry, MeetingOwner } from '../../common/meeting.ts'
 import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
+import { Listeners } from '../basics/listeners.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
 import { checkConnected, exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
 import { findRenamedFolder, MeetingIndex } from './meeting-index.ts'
 
 type UserId = string | null
-type Listener = (kind: MeetingEventKind, meetingId: string) => void
 
 export interface Edit {
   files: Replacement[]
@@ -44,7 +44,8 @@ export class MeetingRegister {
   readonly #changes: InterruptedChanges
   readonly #lock = new KeyedLock()
   readonly #names = new KeyedLock()
-  readonly #listeners = new Set<Listener>()
+  readonly #listeners = new Listeners<MeetingEvent>('library')
+  readonly subscribe = this.#listeners.add
   userId: UserId = null
   email: string | null = null
   /** Runs before a change is written, so that no crash can come between the change and its push. */
@@ -63,19 +64,8 @@ export class MeetingRegister {
       : { user_id: userId }
   }
 
-  subscribe(listener: Listener): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
-
-  emit(kind: MeetingEventKind, meetingId: string): void {
-    for (const listener of this.#listeners) {
-      try {
-        listener(kind, meetingId)
-      } catch (error) {
-        console.warn(`[RecordingService] a listener failed on "${kind}":`, error)
-      }
-    }
+  emit(...event: MeetingEvent): void {
+    this.#listeners.tell(...event)
   }
 
   /** The meeting's row; a folder that the user renamed is found again by what it holds. */

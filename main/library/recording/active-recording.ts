@@ -1,6 +1,9 @@
+import { Listeners } from '../../basics/listeners.ts'
+
 /** Which meeting is being recorded right now, for everybody who must not disturb it. */
 export class ActiveRecording {
-  readonly #listeners = new Set<() => void>()
+  readonly #cleared = new Listeners('recording')
+  readonly onActiveRecordingCleared = this.#cleared.add
   /** Begun in this process: their crash files are nobody's leftovers, even before the sound runs. */
   readonly #begun = new Set<string>()
   #id: string | null = null
@@ -20,18 +23,7 @@ export class ActiveRecording {
     else this.#begun.delete(meetingId)
     if (this.#id === null || (meetingId !== undefined && meetingId !== this.#id)) return
     this.#id = null
-    for (const listener of this.#listeners) {
-      try {
-        listener()
-      } catch (error) {
-        console.error('[AudioChunk] active-cleared listener error:', error)
-      }
-    }
-  }
-
-  onActiveRecordingCleared(listener: () => void): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+    this.#cleared.tell()
   }
 
   /** The meeting is about to be recorded: from here until it is cleared no recovery touches it. */
