@@ -1,5 +1,6 @@
 import { access, readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { localDay } from '../../common/clock.ts'
 import type { MeetingIndexEntry, MeetingMetadata, StoredLine, TranscriptFile } from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speakers/speaker-labels.ts'
 import { hasSummaryPlaceholder } from '../../common/summary/summary-placeholder.ts'
@@ -21,13 +22,8 @@ const MOBILE_DURATION_TOLERANCE_SECONDS = 5
 export function getMeetingFolderName(date: string | Date): string {
   const given = new Date(date)
   const start = Number.isNaN(given.getTime()) ? new Date() : given
-  const [month, day, hour, minute] = [
-    start.getMonth() + 1,
-    start.getDate(),
-    start.getHours(),
-    start.getMinutes(),
-  ].map(field => String(field).padStart(2, '0'))
-  return `Tavrine_Meeting_${start.getFullYear()}-${month}-${day}_${hour}-${minute}`
+  const time = start.toTimeString().slice(0, 5).replace(':', '-')
+  return `Tavrine_Meeting_${localDay(start)}_${time}`
 }
 
 /** The meeting's row in its account's index. */

@@ -11,8 +11,6 @@ interface NoteLabels {
   transcript: string
 }
 
-const two = (value: number) => String(value).padStart(2, '0')
-
 export function durationText(seconds: number): string {
   return formatClock(seconds) || '0:00'
 }
@@ -38,8 +36,7 @@ export function titleOf(note: string): string {
 export function renderObsidianNote(data: MeetingData, people: AttendeeInfo, labels: NoteLabels): string {
   const { meeting_id, date, duration_seconds, languages_detected, speakers = [] } = data.metadata
   const title = data.metadata.title || 'Untitled'
-  const start = new Date(date)
-  const time = `${two(start.getHours())}:${two(start.getMinutes())}`
+  const time = new Date(date).toTimeString().slice(0, 5)
   const duration = durationText(duration_seconds)
   const list = (texts: readonly string[] = []) => `[${texts.map(yamlScalar).join(', ')}]`
   const header = [
