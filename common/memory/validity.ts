@@ -1,13 +1,15 @@
+import { localDay } from '../clock.ts'
+
 interface Validity {
   validFrom?: string | null
   validTo?: string | null
 }
 
-/** Whether something holds on a day, such as "2026-03-02". A month or a year counts from its first day. */
-export function holdsOn(day: string, { validFrom, validTo }: Validity): boolean {
-  return (validFrom ?? '') <= day && !isOverOn(day, validTo)
+/** A month or a year counts from its first day. */
+export function holdsToday({ validFrom, validTo }: Validity): boolean {
+  return (validFrom ?? '') <= localDay(new Date()) && !isOver(validTo)
 }
 
-export function isOverOn(day: string, validTo: string | null | undefined): boolean {
-  return Boolean(validTo && validTo <= day)
+export function isOver(validTo: string | null | undefined): boolean {
+  return Boolean(validTo && validTo <= localDay(new Date()))
 }

@@ -129,8 +129,7 @@ async function findPassages(
     limit: SEARCH_LIMIT,
     includeItems: false,
   }
-  const asked = { question, nowIso: new Date().toISOString() }
-  const { result, scope } = await scopeByRelevance(search, request, await search(request), asked)
+  const { result, scope } = await scopeByRelevance(search, request, await search(request), question)
   return {
     passages: result.passages,
     note: scope?.reason === 'relevance' ? disambiguationNote(scope) : undefined,

@@ -130,7 +130,6 @@ export class MemoryHost {
         scope,
         db: openMemoryDb(file),
         identity: vault.identityStoreFor(scope),
-        now: () => new Date(),
         onRemoteApplied: kinds => {
           for (const listener of this.#appliedListeners)
             inBackground('memory', 'remote applied listener failed', () => listener(kinds))

@@ -10,7 +10,7 @@ import type { Track } from '../usage/track.ts'
 import { type AddUsageEvent, noteCreatedEvent, suggestionEvent } from '../usage/usage-events.ts'
 import { duplicates } from './contacts/duplicates.ts'
 import { merge, unmerge } from './contacts/merge.ts'
-import { dayOf } from './db/times.ts'
+import { today } from './db/times.ts'
 import { createItem, deleteItem, retractItem, updateItem } from './edits/items.ts'
 import { listLabels, saveLabel } from './edits/labels.ts'
 import { createProject, setMeetingProject } from './edits/projects.ts'
@@ -111,13 +111,13 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
     },
     noteSave(ctx, request) {
       const note = noteSave(ctx, request)
-      if (!request.id) deps.addUsageEvent(noteCreatedEvent(note.source, ctx.now()))
+      if (!request.id) deps.addUsageEvent(noteCreatedEvent(note.source, new Date()))
       return note
     },
     noteSuggestionDecide(ctx, decision) {
       const { kind } = pendingChip(ctx.db, decision.noteId, decision.chipId)
       const note = noteSuggestionDecide(ctx, decision)
-      deps.addUsageEvent(suggestionEvent(decision.accept, kind, ctx.now()))
+      deps.addUsageEvent(suggestionEvent(decision.accept, kind, new Date()))
       return note
     },
     meetingActions: (ctx, meetingId) => collectMeetingActions(ctx, deps.recordings, meetingId),
@@ -133,7 +133,7 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
     rebuild,
     usage: usageReport,
     async exportAll(ctx) {
-      const name = `tavrine-memory-${dayOf(ctx.nowIso())}.json`
+      const name = `tavrine-memory-${today()}.json`
       const path = await deps.dialogs.chooseSavePath(mainText('dialog.exportMemory'), name)
       return path
         ? exportTo(ctx, path)

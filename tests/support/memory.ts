@@ -1,4 +1,5 @@
 /** An open memory with a real database, and the library, identity store and clock in the test's hands. */
+
 import { mock } from 'node:test'
 import { applyVaultOps } from '../../common/identity/apply-vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
@@ -7,6 +8,7 @@ import type { Push } from '../../main/basics/push.ts'
 import type { MemoryContext } from '../../main/memory/context/context.ts'
 import { IN_MEMORY, openMemoryDb } from '../../main/memory/db/open.ts'
 import type { ItemRow, RelationRow } from '../../main/memory/db/row-types.ts'
+import { nowIso } from '../../main/memory/db/times.ts'
 import { addEvidence } from '../../main/memory/rows/evidence.ts'
 import { insertItem, type NewItem } from '../../main/memory/rows/items.ts'
 import { insertRelation, type NewRelation } from '../../main/memory/rows/relations.ts'
@@ -46,7 +48,6 @@ export async function openTestMemory({
       mock.timers.setTime(time)
     },
   }
-  const now = () => new Date()
   const library = new Map<string, MeetingData>()
   const pushed: Array<[channel: string, payload: unknown]> = []
   let store = initial ?? emptyVaultStore()
@@ -67,7 +68,7 @@ export async function openTestMemory({
     identity: {
       getStore: async () => store,
       async applyOps(ops, source) {
-        store = applyVaultOps(store, ops, { now: now().toISOString(), source })
+        store = applyVaultOps(store, ops, { now: new Date().toISOString(), source })
         return store
       },
       filePath: () => null,
@@ -83,7 +84,6 @@ export async function openTestMemory({
     uiLanguage: () => 'en',
     createSync: null,
     onRemoteApplied: () => {},
-    now,
     ...overrides,
   })
   await ctx.open()
@@ -160,7 +160,7 @@ export function learnedItem(
   item: Pick<NewItem, 'subjectId' | 'statement'> & Partial<NewItem>,
   ...meetingIds: string[]
 ): ItemRow {
-  const now = ctx.nowIso()
+  const now = nowIso()
   const row = insertItem(ctx.db, {
     ...LEARNED,
     kind: 'fact',

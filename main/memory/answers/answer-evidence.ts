@@ -56,7 +56,7 @@ export async function gatherAnswerEvidence(
   const { scope } = result
 
   const openable = await includedMeetings(ctx)
-  const periodOf = (asked: string) => askedPeriod(asked, openable, ctx.now())
+  const periodOf = (asked: string) => askedPeriod(asked, openable, new Date())
   const period = periodOf(question)
   // "Summarize my last meeting", and then "Who was there?"
   const lastPeriod = period ?? earlierQuestions(request).map(periodOf).findLast(Boolean)
@@ -125,12 +125,9 @@ export function passagesWithinBudget(
 }
 
 /** Whatever is asked: there are more ways to ask for them than could be told from other questions. */
-function ownCommitments(
-  { db, names, nowIso }: ReadContext,
-  meetings: readonly MeetingIndexEntry[],
-): MemoryItem[] {
+function ownCommitments({ db, names }: ReadContext, meetings: readonly MeetingIndexEntry[]): MemoryItem[] {
   const meetingDates = new Map(meetings.map(({ id, date }) => [id, date]))
-  const { open, delivered } = openCommitmentsForSearch(db, names, nowIso, { meetingDates })
+  const { open, delivered } = openCommitmentsForSearch(db, names, { meetingDates })
   return [...open, ...delivered]
 }
 

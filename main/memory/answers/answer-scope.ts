@@ -1,4 +1,5 @@
 /** Which of several people of one name a question is about. */
+
 import type { ChatMessage } from '../../../common/meeting.ts'
 import type {
   PersonCandidate,
@@ -10,6 +11,7 @@ import { parseTimePhrase } from '../../../common/questions/time-phrases.ts'
 import { distinctValues, escapeRegExp } from '../../../common/values.ts'
 import { lastTurns } from '../../identity/home-chat/conversation.ts'
 import type { ReadContext } from '../context/context.ts'
+import { nowIso } from '../db/times.ts'
 import { resolveQueryEntities } from '../search/names/query-entities.ts'
 import { contentTerms, dropGenericVerbs } from '../search/question/terms.ts'
 
@@ -28,15 +30,12 @@ const RELEVANCE_LEAD_FACTOR = 2
 const isPerson = (id: string) => id.startsWith('person:')
 
 /** The people whom the last turns name without doubt. */
-export function recentPersonIds(
-  { db, names, nowIso }: ReadContext,
-  messages: readonly ChatMessage[],
-): string[] {
+export function recentPersonIds({ db, names }: ReadContext, messages: readonly ChatMessage[]): string[] {
   const text = lastTurns(messages, 6)
     .map(({ content }) => content)
     .join('\n')
   if (!text) return []
-  return resolveQueryEntities(db, text, names, nowIso)
+  return resolveQueryEntities(db, text, names)
     .filter(({ status }) => status === 'unique')
     .flatMap(({ ids }) => ids)
     .filter(isPerson)
@@ -54,7 +53,7 @@ export async function scopeByRelevance(
   search: (request: SearchRequest) => Promise<SearchResult>,
   request: SearchRequest,
   first: SearchResult,
-  { question, nowIso }: { question: string; nowIso: string },
+  question: string,
 ): Promise<{ result: SearchResult; scope: AnswerScope | null }> {
   const unchanged = { result: first, scope: linkedScope(first.queryEntities) }
   const entity = first.queryEntities.find(
@@ -63,7 +62,7 @@ export async function scopeByRelevance(
       candidates.length >= 2 &&
       candidates.every(({ entityId }) => isPerson(entityId)),
   )
-  if (unchanged.scope || !entity || !hasTopic(question, first.queryEntities, nowIso)) return unchanged
+  if (unchanged.scope || !entity || !hasTopic(question, first.queryEntities)) return unchanged
 
   const otherPeople = (request.preferEntityIds ?? []).filter(
     id => !entity.candidates.some(({ entityId }) => entityId === id),
@@ -110,8 +109,8 @@ export function swapQuestionName(question: string, name: string, otherName: stri
 }
 
 /** "Who is Anna?" has nothing by which to tell two Annas apart. */
-function hasTopic(question: string, entities: readonly QueryEntity[], nowIso: string): boolean {
+function hasTopic(question: string, entities: readonly QueryEntity[]): boolean {
   const names = entities.flatMap(({ name, candidates }) => [name, ...candidates.map(person => person.name)])
-  const timeWords = distinctValues([parseTimePhrase(question, nowIso).matched])
+  const timeWords = distinctValues([parseTimePhrase(question, nowIso()).matched])
   return dropGenericVerbs(contentTerms(question, names, timeWords)).length > 0
 }

@@ -34,7 +34,7 @@ export async function searchForAnswer(
   const scopedSearch = async (query: string): Promise<AnswerSearch> => {
     const asked = { query, limit: SEARCH_LIMIT, includeItems: true, preferEntityIds }
     const first = await search(asked)
-    const { result, scope } = await scopeByRelevance(search, asked, first, { question, nowIso: read.nowIso })
+    const { result, scope } = await scopeByRelevance(search, asked, first, question)
     return { ...result, scope }
   }
 

@@ -1,4 +1,5 @@
 /** What the contacts tell: the user recorded it, so no meeting needs to hold it. */
+
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultEntity } from '../../../common/identity/vault-store.ts'
 import { stemTokens } from '../../../common/search/full-text.ts'
@@ -8,6 +9,7 @@ import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { timeSlices } from '../db/time-slices.ts'
+import { nowIso } from '../db/times.ts'
 import { oneLine } from '../prompts/evidence-blocks.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { contentTerms } from '../search/question/terms.ts'
@@ -30,7 +32,7 @@ export async function knownContacts(ctx: MemoryContext): Promise<KnownContact[]>
   const relations = await ctx.db.allAsync<RelationRow>(
     `SELECT * FROM relations WHERE status = 'active' AND (valid_to IS NULL OR valid_to > ?) AND ${RELATION_NOT_EXCLUDED}
      ORDER BY updated_at DESC LIMIT ${MOST_RELATIONS}`,
-    ctx.nowIso(),
+    nowIso(),
   )
   const phrases = new Map<string, string[]>()
   const add = (id: string, phrase: string) => {

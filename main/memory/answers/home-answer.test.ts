@@ -150,10 +150,7 @@ test.each([
     status: 'found' as const,
     evidenceHits: hits[preferEntityIds![0] === 'person:kim-a' ? 0 : 1]!,
   }))
-  const { scope } = await scopeByRelevance(search, { query: question }, first, {
-    question,
-    nowIso: '2026-03-10T00:00:00Z',
-  })
+  const { scope } = await scopeByRelevance(search, { query: question }, first, question)
   expect(scope?.person.entityId).toBe(chosen)
 })
 

@@ -13,6 +13,7 @@ import { HISTORY_LENGTH, lastTurns } from '../../identity/home-chat/conversation
 import { openRequestHolder, parseOpenRequest } from '../../identity/home-chat/open-request.ts'
 import { ownerProfileBlock } from '../../identity/model/vault-digest.ts'
 import type { MemoryContext } from '../context/context.ts'
+import { nowIso } from '../db/times.ts'
 import { memoryItemLines, numberPassages, passagesByKey } from '../prompts/evidence-blocks.ts'
 import { buildAnswerPrompt } from '../prompts/home-answer-prompt.ts'
 import { type AnswerEvidence, gatherAnswerEvidence, itemPassageKeys } from './answer-evidence.ts'
@@ -51,7 +52,7 @@ export async function answerHomeQuestion(
   const isAnswered =
     status === 'nothing_found' &&
     (citations.length > 0 || noteCitations.length > 0 || evidence.hasContactMatch || isFromMemory)
-  const ownSuggestion = shouldSuggestResearch(question, { nowIso: ctx.nowIso() })
+  const ownSuggestion = shouldSuggestResearch(question, { nowIso: nowIso() })
     ? question.slice(0, QUESTION_CHARS)
     : null
   return {
@@ -131,7 +132,7 @@ function answerPrompt(
   const prompt = buildAnswerPrompt({
     ...evidence,
     passages,
-    today: namedDay(ctx.now()),
+    today: namedDay(new Date()),
     ownerName: profile?.name || null,
     profileBlock: ownerProfileBlock(profile),
     isNewUser: isNewUser(ctx.identity.store),

@@ -2,7 +2,7 @@
 import { isRecord, parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { deviceId, getMeta, setMeta } from '../db/meta.ts'
-import { utcDayOf } from '../db/times.ts'
+import { nowIso, utcDayOf } from '../db/times.ts'
 
 /** "1" while a back-fill is under way. */
 export const BACKFILL_OPEN = 'backfill:open'
@@ -38,13 +38,13 @@ export function recordBackfillSpend(db: MemoryDb, usd: number, meetings = 0): vo
   })
 }
 
-/** The back-fill extractions that finished on the UTC day of `now`. */
-export function backfilledOn(db: MemoryDb, now: string): number {
-  return metaNumber(db, `backfill:${utcDayOf(now)}`)
+/** The back-fill extractions that finished today, in UTC. */
+export function backfilledOn(db: MemoryDb): number {
+  return metaNumber(db, `backfill:${utcDayOf(nowIso())}`)
 }
 
-export function countBackfilled(db: MemoryDb, now: string): void {
-  setMeta(db, `backfill:${utcDayOf(now)}`, String(backfilledOn(db, now) + 1))
+export function countBackfilled(db: MemoryDb): void {
+  setMeta(db, `backfill:${utcDayOf(nowIso())}`, String(backfilledOn(db) + 1))
 }
 
 function metaNumber(db: MemoryDb, key: string): number {

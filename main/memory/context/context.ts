@@ -31,8 +31,6 @@ export interface MemoryContext {
   embedUnavailable: boolean
   lastError: string | null
 
-  now(): Date
-  nowIso(): string
   lang(): MemoryLanguage
   /** The user's own name. */
   ownerDisplayName(): string | null
@@ -84,7 +82,6 @@ export interface LeasePort {
 export interface ReadContext {
   db: MemoryDb
   names: NameResolver
-  nowIso: string
   lang: MemoryLanguage
 }
 

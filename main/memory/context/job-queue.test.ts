@@ -19,7 +19,6 @@ function queueWith({ run, ...deps }: Partial<JobQueueDeps> = {}) {
   const ran: Job[] = []
   const queue = new JobQueue({
     db,
-    now: () => new Date(),
     isRecording: () => false,
     allowNetwork: () => true,
     onChange: () => {},

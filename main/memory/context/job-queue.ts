@@ -8,7 +8,6 @@ import { type Job, type JobKind, type JobPayloads, NETWORK_KINDS } from './job-k
 
 export interface JobQueueDeps {
   db: MemoryDb
-  now(): Date
   isRecording(): boolean
   run(job: Job): Promise<void>
   /** Asked for network jobs only; a refused job waits. */
@@ -229,7 +228,7 @@ export class JobQueue {
   }
 
   #scheduleNext(): void {
-    const { db, now, isRecording } = this.#deps
+    const { db, isRecording } = this.#deps
     if (this.#stopped || !db.isOpen) return
     const at = this.#inMs(0)
     const { held, next } = db.get<{ held: number; next: string | null }>(
@@ -238,7 +237,7 @@ export class JobQueue {
       at,
     )!
     if (!next && held === 0) return
-    const untilNext = next ? Date.parse(next) - now().getTime() : Infinity
+    const untilNext = next ? Date.parse(next) - Date.now() : Infinity
     // Looking through a long backlog of held jobs every second would cost power all day.
     const untilHeld = held === 0 ? Infinity : held > JOBS_PER_PASS ? SLOW_POLL_MS : 0
     const shortest = isRecording() ? SLOW_POLL_MS : 1_000
@@ -246,7 +245,7 @@ export class JobQueue {
   }
 
   #inMs(delayMs: number): string {
-    return new Date(this.#deps.now().getTime() + delayMs).toISOString()
+    return new Date(Date.now() + delayMs).toISOString()
   }
 }
 

@@ -12,8 +12,8 @@ import type { Job } from './job-kinds.ts'
 export const FRESH_PRIORITY = 10
 
 /** A meeting of the last two days counts as fresh; an older one loses a step for each week. */
-export function priorityFor(ctx: MemoryContext, date: string | null | undefined, base = 20): number {
-  const days = (ctx.now().getTime() - Date.parse(date ?? '')) / DAY_MS
+export function priorityFor(date: string | null | undefined, base = 20): number {
+  const days = (Date.now() - Date.parse(date ?? '')) / DAY_MS
   const age = Number.isFinite(days) ? days : 365
   return age <= 2 ? FRESH_PRIORITY : base + Math.min(70, Math.floor(age / 7))
 }
@@ -60,7 +60,7 @@ export function queueExtraction(
   backfill: boolean,
   delayMs = 0,
 ): void {
-  const priority = backfill ? priorityFor(ctx, date, 40) : FRESH_PRIORITY
+  const priority = backfill ? priorityFor(date, 40) : FRESH_PRIORITY
   ctx.jobs.enqueue('extract', `extract:${id}`, { meetingId: id, backfill }, priority, delayMs)
 }
 
@@ -71,7 +71,7 @@ export function queueEmbedding(
   backfill: boolean,
   delayMs = 0,
 ): void {
-  const priority = backfill ? Math.min(priorityFor(ctx, date, 30), 38) : FRESH_PRIORITY - 1
+  const priority = backfill ? Math.min(priorityFor(date, 30), 38) : FRESH_PRIORITY - 1
   ctx.jobs.enqueue('embed', `embed:${id}`, { meetingId: id }, priority, delayMs)
 }
 
@@ -109,7 +109,5 @@ export function onMeetingEvent(ctx: MemoryContext, kind: MeetingEventKind, meeti
 export function allowNetwork(ctx: MemoryContext, { kind, payload }: Job): boolean {
   if (ctx.settings.paused) return false
   if (kind === 'embed' || kind === 'embed-items') return embeddingsWanted(ctx)
-  return (
-    kind !== 'extract' || !payload.backfill || backfilledOn(ctx.db, ctx.nowIso()) < BACKFILL_MEETINGS_PER_DAY
-  )
+  return kind !== 'extract' || !payload.backfill || backfilledOn(ctx.db) < BACKFILL_MEETINGS_PER_DAY
 }

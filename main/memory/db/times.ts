@@ -1,5 +1,4 @@
 import { DAY_MS, localDay } from '../../../common/clock.ts'
-import { isOverOn } from '../../../common/memory/validity.ts'
 
 /** The ISO time so many days later; earlier for a negative number. */
 export function addDays(iso: string, days: number): string {
@@ -11,7 +10,6 @@ export const dayOf = localDay
 
 export const nowIso = () => new Date().toISOString()
 export const today = () => localDay(new Date())
-export const isOver = (validTo: string | null | undefined) => isOverOn(today(), validTo)
 
 /** For limits and caps, which are counted alike on all devices. */
 export function utcDayOf(iso: string): string {

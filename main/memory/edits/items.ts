@@ -179,5 +179,5 @@ function auditOf(row: ItemRow, op: string) {
 
 function announced(ctx: MemoryContext, row: ItemRow, alsoChanged?: string | null): MemoryItem {
   ctx.emitChanged([row.subject_id, alsoChanged])
-  return itemView(ctx.db, row, ctx.names(), ctx.nowIso())
+  return itemView(ctx.db, row, ctx.names())
 }

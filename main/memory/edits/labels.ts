@@ -7,6 +7,7 @@ import {
 } from '../../../common/memory/records.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { newId } from '../db/ids.ts'
+import { nowIso } from '../db/times.ts'
 import { insertRow } from '../rows/write-row.ts'
 
 const BUILT_IN: Record<BuiltInRelationType, Record<MemoryLanguage, string>> = {
@@ -48,7 +49,7 @@ export function saveLabel(ctx: MemoryContext, request: { type: RelationType; lab
   let id = ctx.db.scalar<string>('SELECT id FROM labels WHERE type = ? AND label = ?', type, label)
   if (!id) {
     id = newId('lbl')
-    insertRow(ctx.db, 'labels', { id, type, label, created_at: ctx.nowIso() })
+    insertRow(ctx.db, 'labels', { id, type, label, created_at: nowIso() })
   }
   return { id, type, label, builtIn: false }
 }

@@ -130,7 +130,7 @@ function takeBackItem(db: MemoryDb, row: ItemRow): void {
 function restoreItem(ctx: MemoryContext, deleted: { row: ItemRow; evidence: EvidenceRow[] }): string {
   const { db } = ctx
   const { rid: _taken, ...row } = afterMerges(ctx, deleted.row)
-  if (insertRow(db, 'items', { ...row, updated_at: ctx.nowIso() }, 'OR IGNORE')) queueItemEmbedding(ctx)
+  if (insertRow(db, 'items', { ...row, updated_at: nowIso() }, 'OR IGNORE')) queueItemEmbedding(ctx)
   const restored = getItemRow(db, row.id)
   if (restored) reindexItemFts(db, restored)
   restoreEvidence(db, deleted.evidence)

@@ -51,7 +51,7 @@ export async function runExtract(ctx: MemoryContext, meetingId: string, backfill
     markExtracted(db, meeting)
     return ctx.emitStatus()
   }
-  const priority = backfill ? priorityFor(ctx, meeting.date, 40) : FRESH_PRIORITY
+  const priority = backfill ? priorityFor(meeting.date, 40) : FRESH_PRIORITY
   ctx.jobs.enqueue(
     'extract',
     `extract:${meetingId}:lease`,
@@ -93,7 +93,7 @@ async function extractLeased(
     },
   })
   if (backfill) {
-    countBackfilled(db, ctx.nowIso())
+    countBackfilled(db)
     recordBackfillSpend(db, 0, 1)
   }
   for (const entityId of touchedEntities) {

@@ -10,7 +10,7 @@ async function follow() {
   const promises = () =>
     db
       .all<ItemRow>(`SELECT * FROM items WHERE kind = 'commitment' ORDER BY observed_at`)
-      .map(row => `${row.owner_id} ${commitmentStateOf(row, ctx.nowIso())} ${row.due_date}`)
+      .map(row => `${row.owner_id} ${commitmentStateOf(row)} ${row.due_date}`)
   return { ...memory, promises }
 }
 

@@ -28,7 +28,7 @@ export class ExtractionLease {
 
   async acquire(): Promise<boolean> {
     const answer = await this.#ctx.leases.acquire(this.#meetingId, this.#key)
-    this.#heldSince = answer?.granted ? this.#ctx.now().getTime() : null
+    this.#heldSince = answer?.granted ? Date.now() : null
     this.refusal = answer && !answer.granted ? (answer.reason ?? 'held') : null
     return this.refusal === null
   }
@@ -38,7 +38,7 @@ export class ExtractionLease {
   }
 
   async renewIfDue(): Promise<boolean> {
-    return this.#ctx.now().getTime() - (this.#heldSince ?? 0) <= RENEW_AFTER_MS || this.renew()
+    return Date.now() - (this.#heldSince ?? 0) <= RENEW_AFTER_MS || this.renew()
   }
 
   async done(): Promise<void> {

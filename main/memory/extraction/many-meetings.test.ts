@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import type { ItemRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
 import { undo } from '../edits/undo.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
@@ -11,15 +12,13 @@ const ANNA = 'person:anna-berg'
 
 async function follow() {
   const memory = await scripted()
-  const { db, ctx } = memory
+  const { db } = memory
   return {
     ...memory,
     promises: () =>
       db
         .all<ItemRow>(`SELECT * FROM items WHERE kind = 'commitment' ORDER BY observed_at, rid`)
-        .map(row =>
-          `${row.object_text} ${commitmentStateOf(row, ctx.nowIso())} ${row.due_date ?? ''}`.trim(),
-        ),
+        .map(row => `${row.object_text} ${commitmentStateOf(row)} ${row.due_date ?? ''}`.trim()),
     itemId: (object: string) => db.scalar<string>('SELECT id FROM items WHERE object_text = ?', object)!,
   }
 }
@@ -280,7 +279,7 @@ test('a gist goes to the speaker whose number the prompt shows', async () => {
   const { ctx, db, clock, prompts, replies, saveMeeting, runJobs } = await follow()
   clock.ms = Date.parse('2026-03-04T10:00:00.000Z')
   const speakers = ['Me', 'Anna Berg', 'Tom Okafor']
-  saveMeeting({ id: 'm', date: ctx.nowIso(), lines: speakers.map(name => [name, 'Hello']) })
+  saveMeeting({ id: 'm', date: nowIso(), lines: speakers.map(name => [name, 'Hello']) })
   replies.set('m', '{}')
   await runJobs()
   const numberOf = (label: string) =>

@@ -155,7 +155,7 @@ function moreExtractionsQueued(ctx: MemoryContext, meetingId: string): boolean {
     .column(
       `SELECT payload_json FROM jobs WHERE kind = 'extract' AND state = 'queued' AND key <> ? AND next_run_at <= ? LIMIT 5`,
       `extract:${meetingId}`,
-      new Date(ctx.now().getTime() + 60_000).toISOString(),
+      new Date(Date.now() + 60_000).toISOString(),
     )
     .map(parseJson)
     .some(

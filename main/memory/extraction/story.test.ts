@@ -315,7 +315,7 @@ async function listen() {
   const notes = () => ({
     promises: db
       .all<ItemRow>(`SELECT * FROM items WHERE kind = 'commitment' ORDER BY observed_at, due_date`)
-      .map(row => [row.subject_id, row.due_date, commitmentStateOf(row, ctx.nowIso())].join(' ')),
+      .map(row => [row.subject_id, row.due_date, commitmentStateOf(row)].join(' ')),
     facts: db.column(
       `SELECT subject_id || ' ' || predicate || ' ' || object_text FROM items
        WHERE kind <> 'commitment' AND kind <> 'event' AND status = 'active' ORDER BY 1`,

@@ -6,7 +6,7 @@ import { BACKFILL_OPEN, backfillLedger } from '../context/backfill.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { allowNetwork, priorityFor } from '../context/queue-work.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
-import { addDays } from '../db/times.ts'
+import { addDays, nowIso } from '../db/times.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { recordUsage, usageReport } from '../service/ai-usage.ts'
 import { setSettings } from '../service/settings.ts'
@@ -22,11 +22,9 @@ const embed = () =>
   vi.fn(async (texts: string[]) => ({ model: 'm', dims: 2, vectors: texts.map(() => Float32Array.of(1, 0)) }))
 
 test('older meetings are less urgent', async () => {
-  const { ctx } = await openTestMemory()
+  await openTestMemory()
   const dates = [1, -2, -30, -365, -5_000].map(days => addDays(TEST_NOW, days))
-  expect([...dates, null, 'soon'].map(date => priorityFor(ctx, date, 40))).toEqual([
-    10, 10, 44, 92, 110, 92, 92,
-  ])
+  expect([...dates, null, 'soon'].map(date => priorityFor(date, 40))).toEqual([10, 10, 44, 92, 110, 92, 92])
 })
 
 test('a back-fill makes all meetings searchable before it learns from any, and ends', async () => {
@@ -76,7 +74,7 @@ test('a meeting that is restored before its purge ran is not purged, and one res
   expect(ctx.meetingTombstonedAt('m1')).toBeNull()
   ctx.onMeetingEvent('deleted', 'm1')
   await runJobs()
-  expect([getMeetingRow(db, 'm1'), ctx.meetingTombstonedAt('m1')]).toEqual([undefined, ctx.nowIso()])
+  expect([getMeetingRow(db, 'm1'), ctx.meetingTombstonedAt('m1')]).toEqual([undefined, nowIso()])
   ctx.onMeetingEvent('restored', 'm1')
   await runJobs()
   expect(memoryStatus(ctx).indexedMeetings).toBe(1)

@@ -43,7 +43,7 @@ export async function reconcile(ctx: MemoryContext): Promise<void> {
     if (!row?.indexed_hash) {
       queueIndex(ctx, id, {
         backfill: true,
-        priority: Math.min(priorityFor(ctx, date, 15), 37),
+        priority: Math.min(priorityFor(date, 15), 37),
         delayMs: readings++,
       })
       continue

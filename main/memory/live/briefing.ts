@@ -5,6 +5,7 @@ import { tokenize } from '../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { nowIso } from '../db/times.ts'
 import { numberPassages } from '../prompts/evidence-blocks.ts'
 import type { OwnerIdentity } from '../prompts/self-references.ts'
 import { getEntityRow } from '../rows/entities.ts'
@@ -30,7 +31,7 @@ const LIMITS = {
 
 /** What the memory knows of the people in a running meeting and of what they are talking about. */
 export async function liveBriefing(deps: BriefingDeps, request: BriefingRequest): Promise<MeetingBriefing> {
-  const { db, names, nowIso } = deps
+  const { db, names } = deps
   const { meetingId, pinnedProjectId } = request
   const limits = request.depth === 'more' ? LIMITS.more : LIMITS.brief
   const recentText = request.recentText.slice(-4_000)
@@ -96,7 +97,7 @@ export async function liveBriefing(deps: BriefingDeps, request: BriefingRequest)
     deps.owner,
   )
   const present = new Set(presentIds)
-  const ambiguousNames = resolveQueryEntities(db, recentText, names, nowIso, {
+  const ambiguousNames = resolveQueryEntities(db, recentText, names, {
     attendees: present,
     linked: present,
   })
@@ -111,7 +112,7 @@ export async function liveBriefing(deps: BriefingDeps, request: BriefingRequest)
     promptBlock: block,
     promptTokens: tokens,
     ambiguousNames,
-    generatedAt: nowIso,
+    generatedAt: nowIso(),
   }
 }
 

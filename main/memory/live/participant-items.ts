@@ -20,7 +20,7 @@ interface Topic {
 }
 
 /** Overdue ones first, then those talked about last. */
-export function openCommitmentsOf({ db, names, nowIso }: ReadContext, personId: string): MemoryItem[] {
+export function openCommitmentsOf({ db, names }: ReadContext, personId: string): MemoryItem[] {
   const lastHeard = ({ evidence, observedAt }: MemoryItem) =>
     [observedAt, ...evidence.map(({ meetingDate }) => meetingDate)].sort(newestFirst)[0]
   const overdue = (item: MemoryItem) => Number(item.commitmentState === 'overdue')
@@ -31,7 +31,7 @@ export function openCommitmentsOf({ db, names, nowIso }: ReadContext, personId: 
        ORDER BY observed_at DESC LIMIT 40`,
       personId,
     )
-    .map(row => itemView(db, row, names, nowIso))
+    .map(row => itemView(db, row, names))
     .filter(({ commitmentState }) => commitmentState !== 'likely_done')
     .sort(
       (a, b) =>
@@ -42,12 +42,7 @@ export function openCommitmentsOf({ db, names, nowIso }: ReadContext, personId: 
 }
 
 /** What is known of somebody, by how much it matters to the talk now. */
-export async function itemsAbout(
-  { db, names, nowIso }: ReadContext,
-  personId: string,
-  topic: Topic,
-  limit: number,
-) {
+export async function itemsAbout({ db, names }: ReadContext, personId: string, topic: Topic, limit: number) {
   const rows = db.all<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND kind <> 'commitment'
      AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 300`,
@@ -55,7 +50,7 @@ export async function itemsAbout(
   )
   const similarity = await topic.similarity?.(rows.map(({ id }) => id))
   const score = (row: ItemRow) => {
-    const ageDays = (Date.parse(nowIso) - Date.parse(row.observed_at)) / DAY_MS
+    const ageDays = (Date.now() - Date.parse(row.observed_at)) / DAY_MS
     return itemRelevance({
       ...row,
       ageDays: Number.isNaN(ageDays) ? 365 : ageDays,
@@ -75,7 +70,7 @@ export async function itemsAbout(
      AND kind IN ('price', 'decision', 'fact', 'preference') AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 20`,
     personId,
   )
-  const view = (row: ItemRow) => itemView(db, row, names, nowIso)
+  const view = (row: ItemRow) => itemView(db, row, names)
   return {
     unresolved: ranked.filter(isUnresolved).slice(0, 3).map(view),
     relevantItems: [...ranked.filter(row => !isUnresolved(row)), ...towardsThem].slice(0, limit).map(view),

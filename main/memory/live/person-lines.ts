@@ -1,8 +1,7 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import { isOverOn } from '../../../common/memory/validity.ts'
+import { isOver } from '../../../common/memory/validity.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { RelationRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { pendingEmployment } from '../rows/proposals.ts'
 import { currentEmployment } from '../rows/relations.ts'
@@ -34,7 +33,7 @@ export function relationToUser(
   read: ReadContext,
   personId: string,
 ): { line: string | null; changes: string[] } {
-  const { db, names, lang, nowIso } = read
+  const { db, names, lang } = read
   const texts = briefingTexts[lang]
   const relations = db.all<RelationRow>(
     `SELECT * FROM relations WHERE status <> 'pending' AND ((from_id = ?1 AND to_id = ?2) OR (from_id = ?2 AND to_id = ?1))
@@ -47,8 +46,8 @@ export function relationToUser(
   for (const { label, type, status, context_id, valid_from, valid_to } of relations) {
     const phrase = label || texts.relations[type] || type
     const period = { from: monthLabel(valid_from, lang), to: monthLabel(valid_to, lang) }
-    const isOver = status !== 'active' || isOverOn(dayOf(nowIso), valid_to)
-    pieces.push(texts.relation(phrase, isOver, names.name(context_id), period))
+    const hasEnded = status !== 'active' || isOver(valid_to)
+    pieces.push(texts.relation(phrase, hasEnded, names.name(context_id), period))
     if (period.to) changes.push(texts.until(phrase, period.to))
     else if (period.from) changes.push(texts.since(phrase, period.from))
   }

@@ -11,7 +11,7 @@ const CLEAR_LEAD = 0.1
 
 /** The projects that a meeting may be about, best first: by what is said and by who is there (without the user). */
 export function guessMeetingProject(
-  { db, nowIso }: ReadContext,
+  { db }: ReadContext,
   personIds: readonly string[],
   recentText: string,
 ): ProjectGuess[] {
@@ -30,7 +30,7 @@ export function guessMeetingProject(
         .some(key => key.length >= 3 && spoken.includes(key))
       const { members = 0, last = null } = activity.find(({ id }) => id === project.id) ?? {}
       if (!isMentioned && members === 0) return []
-      const age = last ? (Date.parse(nowIso) - Date.parse(last)) / DAY_MS : 365
+      const age = last ? (Date.now() - Date.parse(last)) / DAY_MS : 365
       const score =
         (isMentioned ? 0.5 : 0) +
         0.4 * (members / (personIds.length || 1)) +

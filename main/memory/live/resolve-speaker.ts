@@ -38,7 +38,7 @@ export function resolveSpeaker(
       ),
     }),
   )
-  const candidates = scoreCandidates(evidence, ctx.nowIso())
+  const candidates = scoreCandidates(evidence)
   const isGuess = matches.size > 0 && [...matches.values()].every(match => match === 'similar')
   return {
     status: isGuess ? 'ambiguous' : candidateVerdict(candidates, evidence, 'speaker'),

@@ -4,7 +4,7 @@ import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
-import { dayOf } from '../db/times.ts'
+import { today } from '../db/times.ts'
 import { applyExtraction } from '../extraction/apply/apply-extraction.ts'
 import { readExtraction } from '../extraction/reply/parse-reply.ts'
 import { buildNoteExtractionPrompt } from '../prompts/note-extraction-prompt.ts'
@@ -41,7 +41,7 @@ export async function proposeFromNote(
     entityId,
     knownEntities: listEntityRows(db),
     noteText,
-    today: dayOf(ctx.nowIso()),
+    today: today(),
   })
   const answer = await ctx.llm.complete({
     ...prompt,

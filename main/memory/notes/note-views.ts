@@ -2,6 +2,7 @@ import type { NoteDetail, NoteFilter, NoteSummary, NoteTask } from '../../../com
 import type { MemoryContext } from '../context/context.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import type { NoteRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { entityNoteView } from '../rows/notes.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { type LiveNote, liveNote, liveNoteRow, liveNotes, noteSummary } from './parsed-notes.ts'
@@ -34,7 +35,7 @@ export function noteGet(ctx: MemoryContext, id: string): NoteDetail {
 /** Records when notes were first used. */
 export function notesMigration(ctx: MemoryContext): void {
   const { db } = ctx
-  if (!getMeta(db, 'notes_feature_since')) setMeta(db, 'notes_feature_since', ctx.nowIso())
+  if (!getMeta(db, 'notes_feature_since')) setMeta(db, 'notes_feature_since', nowIso())
 }
 
 export function notesBacklinks(

@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { buildExtractionPrompt } from './meeting-extraction-prompt.ts'
 import { relationDetails, relationToUserSentence } from './relation-sentences.ts'
 import { nameWithAliases, rewriteSelfReferences } from './self-references.ts'
 
 const HOLDS = { status: 'active', role: null, valid_from: null, valid_to: null }
 const owner = nameWithAliases('Ana Silva', ['Ana', 'me', 'ANA SILVA', 'Ana Maria', '山田花子', '山田'])
+
+beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-02T12:00:00Z') }))
+afterAll(() => void vi.useRealTimers())
 
 test('only full names are aliases of the user', () => {
   expect(owner).toEqual({ name: 'Ana Silva', aliases: ['Ana Maria', '山田花子'] })
@@ -26,7 +29,7 @@ test.each([
   ['al', 'bo', 'knows', null, null],
 ])('the relation %s to %s of type %s', (from_id, to_id, type, label, sentence) => {
   const relation = { from_id, to_id, type, label, ...HOLDS }
-  expect(relationToUserSentence(relation, () => 'Bo', '2026-03-02')).toBe(sentence)
+  expect(relationToUserSentence(relation, () => 'Bo')).toBe(sentence)
 })
 
 test.each([
@@ -36,7 +39,7 @@ test.each([
   [{ status: 'ended' }, ' (former)'],
 ])('a relation with %o', (dates, details) => {
   const relation = { from_id: 'al', to_id: 'bo', type: 'works_at', label: null, ...HOLDS, ...dates }
-  expect(relationDetails(relation, '2026-03-02')).toBe(details)
+  expect(relationDetails(relation)).toBe(details)
 })
 
 test('a transcript cannot leave its data block', () => {

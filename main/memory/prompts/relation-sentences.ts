@@ -1,4 +1,5 @@
-import { isOverOn } from '../../../common/memory/validity.ts'
+import { isOver } from '../../../common/memory/validity.ts'
+import { today } from '../db/times.ts'
 
 interface RelationFacts {
   from_id: string
@@ -47,27 +48,23 @@ const relationVerbPattern =
 export function relationToUserSentence(
   relation: RelationFacts,
   nameOf: (id: string) => string,
-  today: string,
 ): string | null {
   const fromUser = relation.from_id === 'person:self'
   if (fromUser === (relation.to_id === 'person:self')) return null
   const other = nameOf(fromUser ? relation.to_id : relation.from_id)
   const phrase = (fromUser ? userAsSourcePhrases : userAsTargetPhrases).get(relation.type)
   const sentence = phrase?.replace('{other}', () => other) ?? labelSentence(relation, other, fromUser)
-  return sentence + relationDetails(relation, today)
+  return sentence + relationDetails(relation)
 }
 
 /** The role, the dates and whether it still holds: how every relation sentence ends. */
-export function relationDetails(
-  { role, status, valid_from, valid_to }: RelationFacts,
-  today: string,
-): string {
-  const isFormer = status !== 'active' || isOverOn(today, valid_to)
+export function relationDetails({ role, status, valid_from, valid_to }: RelationFacts): string {
+  const isFormer = status !== 'active' || isOver(valid_to)
   return [
     role && ` (${role})`,
     valid_from && ` from ${valid_from}`,
     valid_to && ` until ${valid_to}`,
-    isFormer ? ' (former)' : (valid_from ?? '') > today ? ' (not yet)' : ' (current)',
+    isFormer ? ' (former)' : (valid_from ?? '') > today() ? ' (not yet)' : ' (current)',
   ].join('')
 }
 

@@ -1,6 +1,7 @@
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
+import { isOver } from '../../../common/memory/validity.ts'
 import type { MeetingProjectRow, RelationRow } from '../db/row-types.ts'
-import { isOver, today } from '../db/times.ts'
+import { today } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
 import {
   getRelationRow,

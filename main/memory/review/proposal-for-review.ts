@@ -14,7 +14,7 @@ export function proposalForReview(ctx: ReadContext, row: ProposalRow): MemoryPro
   return { ...proposal, changes: proposal.changes.map(change => withCurrentCandidates(ctx, change)) }
 }
 
-function withCurrentCandidates({ db, names, nowIso }: ReadContext, change: ProposalChange): ProposalChange {
+function withCurrentCandidates({ db, names }: ReadContext, change: ProposalChange): ProposalChange {
   if (!change.candidateIds || !isUndecided(change)) return change
   const { name = '', kind } = change.entity ?? {}
   const named = findEntitiesByName(db, name, kind)
@@ -24,7 +24,7 @@ function withCurrentCandidates({ db, names, nowIso }: ReadContext, change: Propo
   )
   const candidates = candidateIds.flatMap(id => {
     const disambiguator = roleDisambiguator(db, id, names)
-    return scoreCandidates([candidateEvidence(db, names, id, { disambiguator })], nowIso)
+    return scoreCandidates([candidateEvidence(db, names, id, { disambiguator })])
   })
   return { ...change, candidateIds, candidates }
 }

@@ -66,12 +66,12 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
   for (const id of applied.touched) {
     if (!id.startsWith('project:') && getEntityRow(db, id)) queueEntitySummary(ctx, id, 15)
   }
-  const { names, nowIso } = ctx.readCtx()
+  const { names } = ctx.readCtx()
   const items = distinctValues(applied.appliedItemIds.map(id => getItemRow(db, id)))
   const relations = distinctValues(applied.appliedRelationIds.map(id => getRelationRow(db, id)))
   const result = {
     proposal: proposalForReview(ctx.readCtx(), getProposalRow(db, request.proposalId)!),
-    appliedItems: items.map(row => itemView(db, row, names, nowIso)),
+    appliedItems: items.map(row => itemView(db, row, names)),
     appliedRelations: relations.map(row => relationView(db, row, names)),
     createdEntityIds,
     undoToken: applied.undoToken,

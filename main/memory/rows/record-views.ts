@@ -3,14 +3,13 @@ import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { CommitmentState, MemoryItem, MemoryRelation } from '../../../common/memory/records.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
-import { dayOf } from '../db/times.ts'
+import { today } from '../db/times.ts'
 import { evidenceForTarget, evidenceViews } from './evidence.ts'
 import type { NameResolver } from './names.ts'
 import { pendingCompletionIds } from './proposals.ts'
 
 export function commitmentStateOf(
   { kind, status, due_date: due }: Pick<ItemRow, 'kind' | 'status' | 'due_date'>,
-  nowIso: string,
   likelyDone = false,
 ): CommitmentState | null {
   if (kind !== 'commitment') return null
@@ -19,7 +18,7 @@ export function commitmentStateOf(
   if (likelyDone && status === 'active') return 'likely_done'
   if (!due || !/^\d{4}-\d{2}(?:-\d{2})?$/.test(due)) return 'open'
   // A month alone is due on the last day that every month has.
-  return (due.length === 7 ? `${due}-28` : due) < dayOf(nowIso) ? 'overdue' : 'open'
+  return (due.length === 7 ? `${due}-28` : due) < today() ? 'overdue' : 'open'
 }
 
 /** What an item says, without its name, its history and its state. */
@@ -41,7 +40,7 @@ export function proposedItemOf(row: ItemRow) {
   } satisfies ProposedItem
 }
 
-export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver, nowIso: string): MemoryItem {
+export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver): MemoryItem {
   const likelyDone = row.kind === 'commitment' && pendingCompletionIds(db).has(row.id)
   return {
     ...proposedItemOf(row),
@@ -58,7 +57,7 @@ export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver, nowIso
     ownerName: row.owner_id ? names.name(row.owner_id) : null,
     counterpartyName: row.counterparty_id ? names.name(row.counterparty_id) : null,
     dueDate: row.due_date,
-    commitmentState: commitmentStateOf(row, nowIso, likelyDone),
+    commitmentState: commitmentStateOf(row, likelyDone),
     evidence: evidenceViews(db, evidenceForTarget(db, 'item', row.id)),
     createdAt: row.created_at,
     updatedAt: row.updated_at,

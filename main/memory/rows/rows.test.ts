@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
-import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
+import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
 import { pruneCommonTerms, pruneCommonTermsAsync } from './common-terms.ts'
 import { findEntitiesByName, getEntityRow } from './entities.ts'
 import { addEvidence } from './evidence.ts'
@@ -15,7 +15,6 @@ const proposalOf = (...changes: Array<Partial<ProposalChange>>) =>
     sourceRef: 'm1',
     title: '',
     changes: changes as ProposalChange[],
-    now: TEST_NOW,
   }) as const
 
 test.each([
@@ -25,15 +24,15 @@ test.each([
   ['2024-03-15', '2024-03-16', 'overdue'],
   ['1 week', '2030-01-01', 'open'],
 ])('a commitment due %s is, on %s, %s', (due_date, today, state) => {
-  expect(commitmentStateOf({ kind: 'commitment', status: 'active', due_date }, `${today}T23:00:00Z`)).toBe(
-    state,
-  )
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse(`${today}T23:00:00Z`) })
+  onTestFinished(() => void vi.useRealTimers())
+  expect(commitmentStateOf({ kind: 'commitment', status: 'active', due_date })).toBe(state)
 })
 
 test('a commitment is likely done while a proposal would complete it', async () => {
   const { ctx, db } = await openTestMemory()
   const row = learnedItem(ctx, { kind: 'commitment', subjectId: 'person:self', statement: 'Send it' })
-  const state = () => itemView(db, row, ctx.names(), TEST_NOW).commitmentState
+  const state = () => itemView(db, row, ctx.names()).commitmentState
   insertProposal(db, proposalOf({ action: 'complete_item', targetItemId: row.id, decision: 'rejected' }))
   expect(state()).toBe('open')
   insertProposal(db, proposalOf({ action: 'complete_item', targetItemId: row.id }))

@@ -21,7 +21,7 @@ interface DeliveryPassage extends SegmentPassage {
 
 /** The user's commitments whose completion waits for review. */
 export function likelyDoneCommitments(ctx: MemoryContext): MemoryItem[] {
-  const { db, names, nowIso } = ctx.readCtx()
+  const { db, names } = ctx.readCtx()
   return db
     .all<ItemRow>(
       `SELECT * FROM items WHERE id IN ${ID_LIST} AND kind = 'commitment' AND status = 'active'
@@ -29,7 +29,7 @@ export function likelyDoneCommitments(ctx: MemoryContext): MemoryItem[] {
       idList([...pendingCompletionIds(db)].slice(0, 30)),
       SELF_ID,
     )
-    .map(row => itemView(db, row, names, nowIso))
+    .map(row => itemView(db, row, names))
 }
 
 /** By item id; an item without such a passage is left out. */

@@ -45,7 +45,6 @@ export function searchDeps(
   const enabled = ctx.settings.semanticIndex && model !== null && !ctx.embedUnavailable
   return {
     db: ctx.db,
-    nowIso: ctx.nowIso(),
     names: ctx.names(),
     semantic: {
       enabled,
@@ -60,9 +59,7 @@ export function resolveNames(ctx: MemoryContext, names: readonly string[]): stri
   return distinctValues(
     names.flatMap(name => {
       const exact = findEntitiesByName(ctx.db, name).map(({ id }) => id)
-      return exact.length
-        ? exact
-        : resolveQueryEntities(ctx.db, name, ctx.names(), ctx.nowIso()).flatMap(({ ids }) => ids)
+      return exact.length ? exact : resolveQueryEntities(ctx.db, name, ctx.names()).flatMap(({ ids }) => ids)
     }),
   )
 }
@@ -77,7 +74,7 @@ async function embedQuery(
   const key = `${model}|${text}`
   const cache = queryVectors(ctx)
   const cached = cache.get(key)
-  if (cached && ctx.now().getTime() - cached.at < CACHED_MS) return cached.vector
+  if (cached && Date.now() - cached.at < CACHED_MS) return cached.vector
   const signal = timeoutSignal(timeoutMs, ctx.signal)
   // without a vector, the search goes by words alone
   const answer = await ctx.llm.embed([text], 'query', signal).catch(() => null)
@@ -86,7 +83,7 @@ async function embedQuery(
   const vector = answer?.model === model ? answer.vectors[0] : undefined
   if (!vector?.length) return null
   cache.delete(key)
-  cache.set(key, { vector, at: ctx.now().getTime() })
+  cache.set(key, { vector, at: Date.now() })
   if (cache.size > CACHED_QUERIES) cache.delete(cache.keys().next().value!)
   return vector
 }

@@ -4,7 +4,7 @@ import { BACKFILL_OPEN, recordBackfillSpend } from '../context/backfill.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { newId } from '../db/ids.ts'
 import { getMeta } from '../db/meta.ts'
-import { addDays } from '../db/times.ts'
+import { addDays, nowIso } from '../db/times.ts'
 import { insertRow } from '../rows/write-row.ts'
 
 /** One entry for every call of the language model or the embedding service. */
@@ -19,7 +19,7 @@ export function recordUsage(ctx: MemoryContext, { task, ref, usage }: UsageRepor
     recordBackfillSpend(db, usage.usd)
   insertRow(db, 'ai_usage', {
     id: newId('use'),
-    at: ctx.nowIso(),
+    at: nowIso(),
     task,
     ref,
     tier: usage.tier,
@@ -32,7 +32,7 @@ export function recordUsage(ctx: MemoryContext, { task, ref, usage }: UsageRepor
   })
 }
 
-export function usageReport(ctx: MemoryContext, sinceIso = addDays(ctx.nowIso(), -30)): MemoryUsageReport {
+export function usageReport(ctx: MemoryContext, sinceIso = addDays(nowIso(), -30)): MemoryUsageReport {
   const byTask = ctx.db.all<MemoryUsageReport['byTask'][number]>(
     `SELECT task, COUNT(*) AS calls, round(SUM(usd), 6) AS usd, SUM(input_tokens) AS inputTokens, SUM(output_tokens) AS outputTokens
      FROM ai_usage WHERE at >= ? GROUP BY task ORDER BY 3 DESC`,

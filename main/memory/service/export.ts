@@ -4,6 +4,7 @@ import type { MemoryContext } from '../context/context.ts'
 import type { AuditRow, ItemRow, NoteRow, ProposalRow, RelationRow } from '../db/row-types.ts'
 import { MEMORY_SCHEMA_VERSION } from '../db/schema.ts'
 import { timeSlices } from '../db/time-slices.ts'
+import { nowIso } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import { entityNoteView } from '../rows/notes.ts'
@@ -12,7 +13,7 @@ import { itemView, relationView } from '../rows/record-views.ts'
 
 /** Writes the whole memory into one JSON file. */
 export async function exportTo(ctx: MemoryContext, path: string): Promise<MemoryExportResult> {
-  const { db, names, nowIso } = ctx.readCtx()
+  const { db, names } = ctx.readCtx()
   const giveWay = timeSlices(db, 12)
   async function views<Row, View>(sql: string, view: (row: Row) => View): Promise<View[]> {
     const all: View[] = []
@@ -30,7 +31,7 @@ export async function exportTo(ctx: MemoryContext, path: string): Promise<Memory
     aliases: rowAliases(row),
     archived: Boolean(row.archived),
   }))
-  const items = await views('SELECT * FROM items', (row: ItemRow) => itemView(db, row, names, nowIso))
+  const items = await views('SELECT * FROM items', (row: ItemRow) => itemView(db, row, names))
   const relations = await views('SELECT * FROM relations', (row: RelationRow) => relationView(db, row, names))
   const notes = await views('SELECT * FROM notes WHERE deleted_at IS NULL', (row: NoteRow) =>
     entityNoteView(db, row),
@@ -44,7 +45,7 @@ export async function exportTo(ctx: MemoryContext, path: string): Promise<Memory
     {
       schema: 'tavrine-memory-export',
       schemaVersion: MEMORY_SCHEMA_VERSION,
-      exportedAt: nowIso,
+      exportedAt: nowIso(),
       identity: { profile: ctx.identity.store.profile ?? null, entities },
       items,
       relations,

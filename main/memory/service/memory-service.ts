@@ -16,7 +16,7 @@ import { JobQueue } from '../context/job-queue.ts'
 import { allowNetwork, onMeetingEvent, queueReconcile, queueRetentionSweep } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
-import { dayOf } from '../db/times.ts'
+import { nowIso, today } from '../db/times.ts'
 import { runJob } from '../jobs/run-job.ts'
 import { followPermanentDeletions } from '../removal/erased-elsewhere.ts'
 import { type NameResolver, nameResolver } from '../rows/names.ts'
@@ -42,7 +42,6 @@ export interface MemoryServiceDeps {
   uiLanguage(): MemoryLanguage
   createSync: CreateRecordSync | null
   onRemoteApplied(kinds: string[]): void
-  now(): Date
 }
 
 type Ids = Iterable<string | null | undefined>
@@ -78,10 +77,9 @@ export class MemoryService implements MemoryContext {
     this.push = deps.push
     this.settings = loadSettings(deps.db)
     this.identity = new IdentityMirror(this, deps.identity, () => this.sync)
-    this.meetings = cachedMeetings(deps.meetings, deps.now)
+    this.meetings = cachedMeetings(deps.meetings)
     this.jobs = new JobQueue({
       db: deps.db,
-      now: deps.now,
       isRecording: deps.isRecording,
       run: job => runJob(this, job),
       allowNetwork: job => allowNetwork(this, job),
@@ -104,13 +102,13 @@ export class MemoryService implements MemoryContext {
     const onApplied = (kinds: string[]) => this.#remoteChangesApplied(kinds)
     this.sync = (await createSync?.({ scope, db, identity, onApplied })) ?? null
     if (!getMeta(db, 'user_id')) setMeta(db, 'user_id', this.userId)
-    if (!getMeta(db, 'created_at')) setMeta(db, 'created_at', this.nowIso())
+    if (!getMeta(db, 'created_at')) setMeta(db, 'created_at', nowIso())
     await this.identity.reload()
     await this.#migrate()
     await ensureSelfEntity(this, scope.email)
     await this.identity.reload()
     queueReconcile(this)
-    queueRetentionSweep(this, dayOf(this.nowIso()))
+    queueRetentionSweep(this, today())
   }
 
   start(): void {
@@ -127,14 +125,6 @@ export class MemoryService implements MemoryContext {
     this.db.close()
   }
 
-  now(): Date {
-    return this.#deps.now()
-  }
-
-  nowIso(): string {
-    return this.now().toISOString()
-  }
-
   lang(): MemoryLanguage {
     return this.#deps.uiLanguage()
   }
@@ -149,7 +139,7 @@ export class MemoryService implements MemoryContext {
   }
 
   readCtx(): ReadContext {
-    return { db: this.db, names: this.names(), nowIso: this.nowIso(), lang: this.lang() }
+    return { db: this.db, names: this.names(), lang: this.lang() }
   }
 
   emitChanged(entityIds: Ids = [], projectIds: Ids = []): void {

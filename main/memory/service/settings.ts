@@ -4,6 +4,7 @@ import type { MemoryContext } from '../context/context.ts'
 import { queueReconcile, queueRetentionSweep } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
+import { nowIso } from '../db/times.ts'
 
 export function loadSettings(db: MemoryDb): MemoryServiceSettings {
   return patched(DEFAULT_MEMORY_SETTINGS, fieldsOf(parseJson(getMeta(db, 'settings') ?? '')))
@@ -16,7 +17,7 @@ export function setSettings(
   const settings = patched(ctx.settings, patch)
   setMeta(ctx.db, 'settings', JSON.stringify(settings))
   ctx.settings = settings
-  if ('retentionDays' in patch) queueRetentionSweep(ctx, ctx.nowIso())
+  if ('retentionDays' in patch) queueRetentionSweep(ctx, nowIso())
   if (patch.paused === false || patch.semanticIndex === true) queueReconcile(ctx)
   ctx.emitStatus(true)
   return settings

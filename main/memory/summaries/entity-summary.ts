@@ -3,7 +3,7 @@ import { hash64 } from '../../../common/memory/hash64.ts'
 import { isRefusal } from '../../ai/llm-answer.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
-import { dayOf } from '../db/times.ts'
+import { nowIso } from '../db/times.ts'
 import { buildEntitySummaryPrompt, entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
 import { nameAliasKey, nameWithAliases, type OwnerIdentity } from '../prompts/self-references.ts'
 import { getEntityRow } from '../rows/entities.ts'
@@ -31,7 +31,7 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
   const entity = getEntityRow(db, entityId)
   if (!entity || entity.archived || ctx.settings.paused) return
   const owner = ownerIdentity(ctx)
-  const facts = entitySummaryFacts(db, entityId, ctx.names(), owner, dayOf(ctx.nowIso()))
+  const facts = entitySummaryFacts(db, entityId, ctx.names(), owner)
   const hash = hash64([`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n'))
   if (
     facts.length === 0 ||
@@ -49,14 +49,14 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
   const text = plainSentences(reply.text).slice(0, 1_200)
   if (!text || isRefusal(text) || !db.isOpen || !getEntityRow(db, entityId)) return
   // What the user deleted while the model wrote must not live on in the summary.
-  const current = entitySummaryFacts(db, entityId, ctx.names(), owner, dayOf(ctx.nowIso()))
+  const current = entitySummaryFacts(db, entityId, ctx.names(), owner)
   if (!facts.every(fact => current.includes(fact))) return queueEntitySummary(ctx, entityId, 70)
   db.run(
     'INSERT OR REPLACE INTO entity_summaries (entity_id, text, inputs_hash, updated_at) VALUES (?, ?, ?, ?)',
     entityId,
     text,
     hash,
-    ctx.nowIso(),
+    nowIso(),
   )
   ctx.emitChanged([entityId])
 }

@@ -17,7 +17,6 @@ export function entitySummaryFacts(
   entityId: string,
   names: NameResolver,
   owner: OwnerIdentity | null,
-  today: string,
 ): string[] {
   const addressed = (text: string, firstName = false) => rewriteSelfReferences(text, owner, { firstName })
   const job = currentEmployment(db, entityId, { skipExcluded: true })
@@ -45,7 +44,7 @@ export function entitySummaryFacts(
   )
   return [
     ...(now ? [addressed(now)] : []),
-    ...relations.map(relation => relationLine(relation, names, today)),
+    ...relations.map(relation => relationLine(relation, names)),
     ...items.map(item => {
       const withUser = [item.subject_id, item.owner_id, item.counterparty_id].includes(SELF_ID)
       const state = item.kind === 'commitment' ? `, commitment ${item.status}` : ''
@@ -69,10 +68,10 @@ function nowLine(
   return `Now (current, overrides older facts): ${job.role ? `${job.role}, ` : ''}${names.name(job.to_id)}${since}`
 }
 
-function relationLine(relation: RelationRow, names: NameResolver, today: string): string {
+function relationLine(relation: RelationRow, names: NameResolver): string {
   const { from_id, to_id, label, type } = relation
   return (
-    relationToUserSentence(relation, id => names.name(id), today) ??
-    `${names.name(from_id)} ${label || type.replace('_', ' ')} ${names.name(to_id)}${relationDetails(relation, today)}`
+    relationToUserSentence(relation, id => names.name(id)) ??
+    `${names.name(from_id)} ${label || type.replace('_', ' ')} ${names.name(to_id)}${relationDetails(relation)}`
   )
 }

@@ -1,12 +1,12 @@
 import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryAuditEntry, MemoryRelation } from '../../../common/memory/records.ts'
-import { holdsOn } from '../../../common/memory/validity.ts'
+import { holdsToday } from '../../../common/memory/validity.ts'
 import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
 import { parseJson } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow, NoteRow, RelationRow } from '../db/row-types.ts'
-import { dayOf, newestFirst } from '../db/times.ts'
+import { newestFirst, nowIso } from '../db/times.ts'
 import { ProposalTexts } from '../review/proposal-texts.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
@@ -48,7 +48,7 @@ export function entityPage(
     summary: summary?.text ?? null,
     summaryUpdatedAt: summary?.updated_at ?? null,
     relations,
-    employment: employmentOf(id, relations, dayOf(ctx.nowIso)),
+    employment: employmentOf(id, relations),
     projects: entityProjects(ctx, id),
     commitments: sortCommitments(commitments).slice(0, 30),
     items: items(
@@ -82,7 +82,7 @@ function undoableChanges(ctx: ReadContext, entityId: string): MemoryAuditEntry[]
        ORDER BY at DESC LIMIT 50`,
       entityId,
       quotedId(entityId),
-      ctx.nowIso,
+      nowIso(),
     )
     .map(row => {
       const view = auditView(ctx.db, row)
@@ -112,7 +112,7 @@ export function notesOf(db: MemoryDb, entityId: string): NoteRow[] {
   )
 }
 
-function employmentOf(personId: string, relations: MemoryRelation[], today: string): EmploymentEntry[] {
+function employmentOf(personId: string, relations: MemoryRelation[]): EmploymentEntry[] {
   return relations
     .filter(({ type, fromId }) => type === 'works_at' && fromId === personId)
     .map(({ id, toId, toName, role, validFrom, validTo, status, origin }) => ({
@@ -122,7 +122,7 @@ function employmentOf(personId: string, relations: MemoryRelation[], today: stri
       role,
       validFrom,
       validTo,
-      current: status === 'active' && holdsOn(today, { validFrom, validTo }),
+      current: status === 'active' && holdsToday({ validFrom, validTo }),
       origin,
     }))
     .sort((a, b) => Number(b.current) - Number(a.current) || newestFirst(a.validFrom, b.validFrom))

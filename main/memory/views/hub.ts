@@ -5,7 +5,7 @@ import type { EntityOverview, MemoryHub } from '../../../common/memory/views.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, ProposalRow } from '../db/row-types.ts'
-import { addDays, newestFirst } from '../db/times.ts'
+import { addDays, newestFirst, nowIso } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { AWAITS_REVIEW, pendingProposalCount, proposalView } from '../rows/proposals.ts'
@@ -28,7 +28,7 @@ export function hubBlocks(ctx: ReadContext): Omit<MemoryHub, 'recentResearch' | 
     commitments: hubCommitments(ctx),
     recentProjectChanges: hubProjectChanges(ctx),
     recentPeople: hubRecentPeople(ctx),
-    activeProjects: projectList(ctx, { activeSince: addDays(ctx.nowIso, -60), limit: 6 }),
+    activeProjects: projectList(ctx, { activeSince: addDays(nowIso(), -60), limit: 6 }),
   }
 }
 
@@ -58,13 +58,13 @@ function hubProjectChanges(ctx: ReadContext): MemoryAuditEntry[] {
          OR (target_type = 'item' AND EXISTS (
            SELECT 1 FROM (${AUDITED_ITEM}) WHERE context_project_id IS NOT NULL OR subject_id LIKE 'project:%')))
        ORDER BY at DESC LIMIT 5`,
-      addDays(ctx.nowIso, -14),
+      addDays(nowIso(), -14),
     )
     .map(row => auditView(ctx.db, row))
 }
 
 function hubRecentPeople(ctx: ReadContext): EntityOverview[] {
-  const since = addDays(ctx.nowIso, -30)
+  const since = addDays(nowIso(), -30)
   return [...attendance(ctx.db).values()]
     .filter(({ entity_id, last }) => entity_id !== SELF_ID && last >= since)
     .sort((a, b) => newestFirst(a.last, b.last))

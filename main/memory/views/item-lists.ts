@@ -7,12 +7,8 @@ import { itemView } from '../rows/record-views.ts'
 /** Items that an entity (the first parameter) owes, is owed or is the subject of. */
 export const INVOLVING = '(subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)'
 
-export function queryItemViews(
-  { db, names, nowIso }: ReadContext,
-  sql: string,
-  ...values: SqlValue[]
-): MemoryItem[] {
-  return db.all<ItemRow>(sql, ...values).map(row => itemView(db, row, names, nowIso))
+export function queryItemViews({ db, names }: ReadContext, sql: string, ...values: SqlValue[]): MemoryItem[] {
+  return db.all<ItemRow>(sql, ...values).map(row => itemView(db, row, names))
 }
 
 /** For a `limit` from a page. */

@@ -1,10 +1,10 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import { sortCommitments } from '../../../common/memory/commitment-order.ts'
-import { holdsOn } from '../../../common/memory/validity.ts'
+import { holdsToday } from '../../../common/memory/validity.ts'
 import type { ProjectDetail, ProjectPerson } from '../../../common/memory/views.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, RelationRow } from '../db/row-types.ts'
-import { addDays, dayOf } from '../db/times.ts'
+import { addDays, nowIso } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { quotedId } from '../rows/proposals.ts'
@@ -18,10 +18,10 @@ import { pendingProposalsOf } from './waiting-proposals.ts'
 const ACTIVE_DAYS = 120
 
 export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail | null {
-  const { db, names, nowIso } = ctx
+  const { db, names } = ctx
   const row = getEntityRow(db, id)
   if (row?.kind !== 'project') return null
-  const items = projectItems(db, id).map(item => itemView(db, item, names, nowIso))
+  const items = projectItems(db, id).map(item => itemView(db, item, names))
   const meetings = projectMeetings(db, id)
   const attendees = projectAttendees(db, id)
   const changes = db.all<AuditRow>(
@@ -34,14 +34,14 @@ export function buildProjectDetail(ctx: ReadContext, id: string): ProjectDetail 
      ORDER BY at DESC, id DESC LIMIT 20`,
     id,
     quotedId(id),
-    addDays(nowIso, -60),
+    addDays(nowIso(), -60),
   )
   return {
     id,
     name: row.name,
     aliases: rowAliases(row),
     summary: db.scalar<string>('SELECT text FROM entity_summaries WHERE entity_id = ?', id) ?? null,
-    status: items.find(item => item.kind === 'status' && holdsOn(dayOf(nowIso), item)) ?? null,
+    status: items.find(item => item.kind === 'status' && holdsToday(item)) ?? null,
     objectives: items.filter(({ kind, predicate }) => kind === 'goal' || predicate === 'objective'),
     people: attendees
       .filter(attendee => getEntityRow(db, attendee.id)?.kind === 'person')

@@ -40,7 +40,7 @@ function meetingEvents(ctx: ReadContext, entityId: string): TimelineEvent[] {
 }
 
 /** An item stands where it was first said. */
-function itemEvents({ db, nowIso }: ReadContext, entityId: string): TimelineEvent[] {
+function itemEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
   const likelyDone = pendingCompletionIds(db)
   const rows = db.all<Pick<ItemRow, 'id' | 'kind' | 'status' | 'statement' | 'due_date'> & { at: string }>(
     `SELECT id, kind, status, statement, due_date, COALESCE((
@@ -52,7 +52,7 @@ function itemEvents({ db, nowIso }: ReadContext, entityId: string): TimelineEven
   )
   return rows.flatMap((row): TimelineEvent[] => {
     const said = { at: row.at, kind: 'item', title: row.statement, detail: row.kind, itemId: row.id } as const
-    const state = commitmentStateOf(row, nowIso, likelyDone.has(row.id))
+    const state = commitmentStateOf(row, likelyDone.has(row.id))
     return state && row.due_date
       ? [said, { ...said, at: row.due_date, kind: 'commitment_due', detail: state }]
       : [said]

@@ -1,9 +1,8 @@
 import { Plus, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { localDay } from '../../../common/clock.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryRelation } from '../../../common/memory/records.ts'
-import { holdsOn } from '../../../common/memory/validity.ts'
+import { holdsToday } from '../../../common/memory/validity.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip, Tag } from '../../kit/Chip.tsx'
 import { classNames } from '../../kit/class-names.ts'
@@ -63,8 +62,7 @@ export function Relationships({ name, ...props }: RelationsProps & { name: strin
   )
 }
 
-const isCurrent = (relation: MemoryRelation) =>
-  relation.status === 'active' && holdsOn(localDay(new Date()), relation)
+const isCurrent = (relation: MemoryRelation) => relation.status === 'active' && holdsToday(relation)
 
 /** Where a person worked and works, or who works for an organisation. */
 export function Employments({ title, ...props }: RelationsProps & { title: string }) {

@@ -4,7 +4,6 @@ import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import { isGenericSpeakerLabel } from '../../../../common/speakers/speaker-labels.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { EntityRow } from '../../db/row-types.ts'
-import { nowIso } from '../../db/times.ts'
 import { chosenNamesake } from '../../rows/chosen-namesake.ts'
 import {
   findEntitiesByName,
@@ -136,7 +135,7 @@ function oneOf(
   const key = normalizeNameKey(name)
   const chosen = chosenNamesake(run.db, run.meeting?.id ?? run.noteId, key, ids)
   if (chosen) return known(chosen)
-  const candidates = scoreCandidates(candidateFacts(run, ids, exact), nowIso())
+  const candidates = scoreCandidates(candidateFacts(run, ids, exact))
   return {
     id: `ambiguous:${key}`,
     placeholder: true,

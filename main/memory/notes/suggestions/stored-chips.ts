@@ -44,7 +44,7 @@ export function decideNoteSuggestion(ctx: MemoryContext, { noteId, chipId, accep
     'UPDATE proposals SET changes_json = ?, status = ?, decided_at = ? WHERE id = ?',
     JSON.stringify(chips),
     chips.some(isPending) ? 'suggested' : 'decided',
-    ctx.nowIso(),
+    nowIso(),
     row?.id,
   )
   ctx.emitChanged([row?.entity_id])

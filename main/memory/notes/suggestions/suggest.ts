@@ -23,7 +23,7 @@ export async function runNoteSuggestions(ctx: MemoryContext, noteId: string): Pr
   const hash = hash64(`${sent.title ?? ''}\n${sent.markdown}`)
   if (getMeta(db, marker) === hash) return
 
-  const today = namedDay(ctx.now())
+  const today = namedDay(new Date())
   const { keys, ...prompt } = buildNoteSuggestionPrompt({ note: sent, directory: directoryOf(db), today })
   const answer = await ctx.llm.complete({
     ...prompt,

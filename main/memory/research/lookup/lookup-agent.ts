@@ -40,7 +40,7 @@ export class LookupAgent {
 
   /** Returns the lookup's id at once; progress and the answer are pushed. */
   start(request: LookupRequest): string {
-    const now = this.#ctx.now().getTime()
+    const now = Date.now()
     this.#starts = this.#starts.filter(at => now - at < DAY_MS)
     const inHour = this.#starts.filter(at => now - at < HOUR_MS).length
     if (inHour >= LOOKUP_MAX_PER_HOUR || this.#starts.length >= LOOKUP_MAX_PER_DAY)
@@ -101,7 +101,7 @@ export class LookupAgent {
     const { id, request, signal } = lookup
     let history: Array<{ role: string; content: string }> = []
     let pending = lookupFirstMessage(request, {
-      today: namedDay(this.#ctx.now()),
+      today: namedDay(new Date()),
       ownerName: this.#ctx.ownerDisplayName(),
       ...tools.background(),
     })

@@ -4,7 +4,7 @@ import type { LookupRequest, LookupSource } from '../../../../common/memory/look
 import { distinctValues } from '../../../../common/values.ts'
 import type { MemoryContext } from '../../context/context.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
-import { dayOf, newestFirst } from '../../db/times.ts'
+import { dayOf, newestFirst, nowIso } from '../../db/times.ts'
 import { getEntityRow } from '../../rows/entities.ts'
 import { searchDetailed } from '../../search/search.ts'
 import type { LookupAction } from './actions.ts'
@@ -42,7 +42,7 @@ export class LookupTools {
     this.#currentLines = request.currentLines.slice(-CURRENT_LINES)
     if (this.#currentLines.length === 0) return
     const title = request.language === 'Japanese' ? 'この会議' : 'this meeting'
-    this.refs.setCurrent({ meetingId: request.meetingId, title, date: ctx.nowIso() })
+    this.refs.setCurrent({ meetingId: request.meetingId, title, date: nowIso() })
     this.#transcripts.set(request.meetingId, this.#currentLines)
   }
 

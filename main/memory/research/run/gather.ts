@@ -176,7 +176,7 @@ async function anchorPassages(
 
 /** Those of "this week", newest first, for a question that asks for nothing in particular. */
 async function meetingsOfPeriod(ctx: MemoryContext, question: string): Promise<string[]> {
-  const period = askedPeriod(question, await includedMeetings(ctx), ctx.now())
+  const period = askedPeriod(question, await includedMeetings(ctx), new Date())
   return period?.isGeneral ? period.meetings.slice(0, PERIOD_MEETINGS).map(({ id }) => id) : []
 }
 

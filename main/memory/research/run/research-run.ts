@@ -9,6 +9,7 @@ import { DailyBackgroundLimitError, type LlmRequest } from '../../../ai/llm-clie
 import { CodedError } from '../../../basics/requests.ts'
 import { withCitedUtterances } from '../../answers/cited-utterances.ts'
 import type { MemoryContext } from '../../context/context.ts'
+import { nowIso } from '../../db/times.ts'
 import { passagesByKey } from '../../prompts/evidence-blocks.ts'
 import { listEntityRows } from '../../rows/entities.ts'
 import { withCall } from '../tasks/model-cost.ts'
@@ -64,13 +65,13 @@ export class ResearchRun {
       const outcome: TaskChange = this.#task.signal.aborted
         ? { status: 'cancelled' }
         : { status: 'failed', error: researchErrorCode(error) }
-      this.#task.update({ ...outcome, cost_json: this.#cost, finished_at: this.#ctx.nowIso() })
+      this.#task.update({ ...outcome, cost_json: this.#cost, finished_at: nowIso() })
     }
   }
 
   async #plan(): Promise<ResearchPlan> {
     const { question, anchor } = this.#task
-    const now = this.#ctx.nowIso()
+    const now = nowIso()
     this.#enter('planning', { started_at: now })
     const knownNames = listEntityRows(this.#ctx.db).map(({ name }) => name)
     const prompt = buildResearchPlanPrompt(question, namedDay(now), knownNames, anchor)
@@ -144,7 +145,7 @@ export class ResearchRun {
       claims,
       intent: plan.intent,
       shape: plan.shape,
-      today: namedDay(this.#ctx.nowIso()),
+      today: namedDay(nowIso()),
       ownerName: this.#ctx.ownerDisplayName(),
     })
     const reply = await this.#ask({ task: 'research_synthesis', ...prompt, maxTokens: 2_500 })
@@ -161,7 +162,7 @@ export class ResearchRun {
       citations_json: cited,
       result_status: evidence.status,
       coverage_json: evidence.coverage,
-      finished_at: this.#ctx.nowIso(),
+      finished_at: nowIso(),
       error: null,
     })
   }

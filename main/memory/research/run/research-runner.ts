@@ -10,7 +10,7 @@ import type { MemoryContext } from '../../context/context.ts'
 import { newId } from '../../db/ids.ts'
 import { type MemoryDb, placeholders } from '../../db/memory-db.ts'
 import { deviceId } from '../../db/meta.ts'
-import { utcDayOf } from '../../db/times.ts'
+import { nowIso, utcDayOf } from '../../db/times.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
 import { insertRow } from '../../rows/write-row.ts'
 import {
@@ -51,7 +51,7 @@ export class ResearchRunner {
   }
 
   start(request: ResearchStartRequest): ResearchTask {
-    const now = this.#ctx.nowIso()
+    const now = nowIso()
     this.#checkRateLimits(now)
     const { entityIds, projectIds, timeRange, originMeetingId } = request
     const id = newId('rt')
@@ -104,14 +104,14 @@ export class ResearchRunner {
     this.#liveLines.delete(id)
     const running = this.#running.get(id)
     if (running) running.abort()
-    else this.#update(id, { status: 'cancelled', finished_at: this.#ctx.nowIso() })
+    else this.#update(id, { status: 'cancelled', finished_at: nowIso() })
     return true
   }
 
   remove(id: string): boolean {
     if (!getTaskRow(this.#db, id)) return false
     this.cancel(id)
-    this.#update(id, { deleted_at: this.#ctx.nowIso() })
+    this.#update(id, { deleted_at: nowIso() })
     return true
   }
 

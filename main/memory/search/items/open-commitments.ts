@@ -32,7 +32,6 @@ interface Listed {
 export function openCommitmentsForSearch(
   db: MemoryDb,
   names: NameResolver,
-  nowIso: string,
   { meetingDates, people = [], projectIds, projectMeetings, max = 12 }: OpenCommitmentsOptions,
 ): OpenCommitments {
   const likelyDone = pendingCompletionIds(db)
@@ -55,12 +54,10 @@ export function openCommitmentsForSearch(
       if (meetings.length === 0 || (projectIds?.size && !projects.some(id => id && projectIds.has(id))))
         return []
       const [lastMention] = [row.observed_at, ...meetings.map(id => meetingDates.get(id)!)].sort(newestFirst)
-      return [
-        { row, lastMention: lastMention!, state: commitmentStateOf(row, nowIso, likelyDone.has(row.id)) },
-      ]
+      return [{ row, lastMention: lastMention!, state: commitmentStateOf(row, likelyDone.has(row.id)) }]
     })
   const views = (list: Listed[], most: number) =>
-    list.slice(0, most).map(({ row }) => itemView(db, row, names, nowIso))
+    list.slice(0, most).map(({ row }) => itemView(db, row, names))
   return {
     open: views(listed.filter(({ state }) => state !== 'likely_done').sort(byUrgency), max),
     delivered: views(listed.filter(({ state }) => state === 'likely_done').sort(byLastMention), 4),

@@ -17,8 +17,8 @@ const CLEAR_LEAD = 0.35
 
 export const roundScore = (score: number) => Math.round(score * 1000) / 1000
 
-function candidateScore(evidence: CandidateEvidence, nowIso: string): number {
-  const metRecently = Date.parse(nowIso) - Date.parse(evidence.lastMetAt ?? '') <= RECENT_MS
+function candidateScore(evidence: CandidateEvidence): number {
+  const metRecently = Date.now() - Date.parse(evidence.lastMetAt ?? '') <= RECENT_MS
   return roundScore(
     (evidence.exact ? 0.2 : 0.1) +
       (evidence.attendee || evidence.explicitLink ? 0.5 : 0) +
@@ -31,11 +31,11 @@ function candidateScore(evidence: CandidateEvidence, nowIso: string): number {
 }
 
 /** Best first. */
-export function scoreCandidates(evidence: readonly CandidateEvidence[], nowIso: string): PersonCandidate[] {
+export function scoreCandidates(evidence: readonly CandidateEvidence[]): PersonCandidate[] {
   return evidence
     .map(known => {
       const { exact, attendee, explicitLink, orgMatch, projectMatch, ...candidate } = known
-      return { ...candidate, score: candidateScore(known, nowIso) }
+      return { ...candidate, score: candidateScore(known) }
     })
     .sort(
       (a, b) => b.score - a.score || newestFirst(a.lastMetAt, b.lastMetAt) || a.name.localeCompare(b.name),

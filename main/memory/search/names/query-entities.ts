@@ -37,7 +37,6 @@ export function resolveQueryEntities(
   db: MemoryDb,
   question: string,
   names: NameResolver,
-  nowIso: string,
   { attendees, linked, strict }: NameOptions = {},
 ): QueryEntity[] {
   const entities = db.all<EntityRow>('SELECT * FROM entity_index WHERE NOT archived AND id <> ?', SELF_ID)
@@ -50,7 +49,7 @@ export function resolveQueryEntities(
         explicitLink: linked?.has(id),
       }),
     )
-    const candidates = scoreCandidates(evidence, nowIso)
+    const candidates = scoreCandidates(evidence)
     const status = candidateVerdict(candidates, evidence, 'mention')
     return { name, status, candidates, ids: candidates.map(({ entityId }) => entityId) }
   })

@@ -31,7 +31,7 @@ export function itemEvidence(
   scope: Scope,
   includeItems: boolean,
 ): ItemEvidence {
-  const { db, names, nowIso } = deps
+  const { db, names } = deps
   const { text, core, intent, firmRange } = question
   const intentOnly = intentOnlyTerms(intent, coreTerms(question.content))
   const askedFor = (item: MemoryItem) => intentOnly && intentItemKinds(intent).includes(item.kind)
@@ -48,7 +48,7 @@ export function itemEvidence(
         meetingById: scope.all,
       })
         .slice(0, MOST_ITEMS)
-        .map(row => itemView(db, row, names, nowIso))
+        .map(row => itemView(db, row, names))
     : []
   const items = includeItems ? distinctById([...open, ...delivered, ...searched]).slice(0, MOST_ITEMS) : []
   const sources = distinctById([...open, ...searched.slice(0, 12)]).map(item => ({
@@ -68,11 +68,11 @@ export function itemEvidence(
 }
 
 function ownCommitments(
-  { db, names, nowIso }: SearchDeps,
+  { db, names }: SearchDeps,
   { people, projectIds }: Question,
   scope: Scope,
 ): OpenCommitments {
-  return openCommitmentsForSearch(db, names, nowIso, {
+  return openCommitmentsForSearch(db, names, {
     meetingDates: new Map([...scope.meetings].map(([id, { date }]) => [id, date])),
     people: people?.ids,
     projectIds,

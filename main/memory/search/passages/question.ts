@@ -3,6 +3,7 @@ import { type ParsedTime, parseTimePhrase, widenRange } from '../../../../common
 import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
+import { nowIso } from '../../db/times.ts'
 import { preferEntities, resolveQueryEntities } from '../names/query-entities.ts'
 import { type AskedEntity, askedEntities } from '../names/spoken-names.ts'
 import { classifyIntent } from '../question/intents.ts'
@@ -41,13 +42,10 @@ interface NamedPeople {
   meetings: Set<string>
 }
 
-export function readQuestion({ db, names, nowIso }: SearchDeps, request: SearchRequest): Question {
+export function readQuestion({ db, names }: SearchDeps, request: SearchRequest): Question {
   const text = request.query.trim()
-  const time = parseTimePhrase(text, nowIso)
-  const entities = preferEntities(
-    resolveQueryEntities(db, text, names, nowIso),
-    request.preferEntityIds ?? [],
-  )
+  const time = parseTimePhrase(text, nowIso())
+  const entities = preferEntities(resolveQueryEntities(db, text, names), request.preferEntityIds ?? [])
   const namedIds = distinctValues(entities.flatMap(({ ids }) => ids))
   const entityIds = new Set([...(request.entityIds ?? []), ...namedIds])
   const projectIds = new Set([...(request.projectIds ?? []), ...[...entityIds].filter(isProjectId)])

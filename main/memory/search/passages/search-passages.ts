@@ -29,7 +29,6 @@ import { isSure, type PassageCandidate, weighPassages } from './weigh.ts'
 
 export interface SearchDeps {
   db: MemoryDb
-  nowIso: string
   names: NameResolver
   semantic: {
     enabled: boolean

@@ -52,7 +52,7 @@ export const isSure = ({ score }: Pick<PassageCandidate, 'score'>) => score >= 1
 
 /** Puts the fused proposals in order. None is dropped: an answer may use other words than the question. */
 export async function weighPassages(
-  { db, nowIso }: SearchDeps,
+  { db }: SearchDeps,
   fused: readonly FusedRank<SearchSignal>[],
   findings: Findings,
 ): Promise<PassageCandidate[]> {
@@ -69,7 +69,7 @@ export async function weighPassages(
     const meeting = segment && scope.meetings.get(segment.meeting_id)
     if (!meeting) continue
     const speakerIds = question.entityIds.size > 0 ? segmentSpeakerIds(db, segment.rid) : []
-    const weight = passageWeight(question, scope, meeting, speakerIds, signals, nowIso)
+    const weight = passageWeight(question, scope, meeting, speakerIds, signals)
     const held = findTerms(`${meeting.title}\n${segment.text}`)
     proposals.push({ segment, meeting, signals, score: score * weight, held })
   }
@@ -126,10 +126,9 @@ function passageWeight(
   meeting: ScopedMeeting,
   speakerIds: readonly string[],
   signals: readonly SearchSignal[],
-  nowIso: string,
 ): number {
   const projects = (primaryProject && projectsOf.get(meeting.id)) || []
-  const ageDays = Math.max(0, (Date.parse(nowIso) - Date.parse(meeting.date)) / DAY_MS || 0)
+  const ageDays = Math.max(0, (Date.now() - Date.parse(meeting.date)) / DAY_MS || 0)
   return (
     (speakerIds.some(id => entityIds.has(id)) ? 1.3 : 1) *
     (projects.length === 0 ? 1 : projects.some(id => id === primaryProject) ? 1.2 : 0.6) *
