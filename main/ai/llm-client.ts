@@ -175,11 +175,7 @@ export class LlmClient {
   }
 
   #record(task: LlmTask, ref: string | null | undefined, usage: LlmUsage): LlmUsage {
-    try {
-      this.#deps.onUsage({ task, ref: ref ?? null, usage })
-    } catch {
-      // the answer counts more than its bookkeeping
-    }
+    this.#deps.onUsage({ task, ref: ref ?? null, usage })
     return usage
   }
 }

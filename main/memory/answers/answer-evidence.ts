@@ -196,18 +196,13 @@ function openableIndex(
   passages: readonly Passage[],
   ofPeriod: readonly MeetingIndexEntry[],
 ): string {
+  const meetings = openable.toSorted((a, b) => newestFirst(a.date, b.date))
   const shown = new Set([
     ...passages.map(({ meetingId }) => meetingId),
-    ...ofPeriod.slice(0, MOST_OPENABLE).map(({ id }) => id),
-    ...newestMeetings(openable)
-      .slice(0, NEWEST_OPENABLE)
-      .map(({ id }) => id),
+    ...[...ofPeriod.slice(0, MOST_OPENABLE), ...meetings.slice(0, NEWEST_OPENABLE)].map(({ id }) => id),
   ])
-  return newestMeetings(openable.filter(({ id }) => shown.has(id)))
+  return meetings
+    .filter(({ id }) => shown.has(id))
     .map(({ date, title }) => `- ${dayOf(date)} | ${oneLine(title)}`)
     .join('\n')
-}
-
-function newestMeetings(meetings: readonly MeetingIndexEntry[]): MeetingIndexEntry[] {
-  return meetings.toSorted((a, b) => newestFirst(a.date, b.date))
 }
