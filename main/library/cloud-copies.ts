@@ -11,8 +11,8 @@ import type {
 } from '../../common/meeting.ts'
 import { isPublishedHere, type ShareInfo } from '../../common/share.ts'
 import { listOf, messageOf } from '../../common/values.ts'
-import { base64UrlDecode, base64UrlEncode } from '../accounts/sealing/encodings.ts'
-import { KEY_BYTES, newContentKey } from '../accounts/sealing/key-derivation.ts'
+import { base64UrlEncode } from '../accounts/sealing/encodings.ts'
+import { keyFromText, newContentKey } from '../accounts/sealing/key-derivation.ts'
 import { type Replacement, replaceFiles } from '../basics/atomic-file.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type detailsOf, editedMetadata, metadataFile, transcriptSetAside } from './edit-meeting.ts'
@@ -190,7 +190,7 @@ export class CloudCopies {
   async setContentKey(meetingId: string, key: string): Promise<void> {
     if (await this.getContentKey(meetingId)) return
     await this.#stamp(meetingId, metadata =>
-      decodeKey(metadata.content_key) ? metadata : { ...metadata, content_key: key },
+      keyFromText(metadata.content_key) ? metadata : { ...metadata, content_key: key },
     )
   }
 
@@ -215,21 +215,12 @@ export function isUntitled(title: string | null | undefined): boolean {
 }
 
 export async function contentKeyForFolder(folder: string): Promise<Uint8Array | null> {
-  return decodeKey((await readMetadata(folder))?.content_key)
+  return keyFromText((await readMetadata(folder))?.content_key)
 }
 
 function enteredAtForPulledRow({ created_at, origin, date }: CloudMeeting): string {
   const time = Date.parse(created_at ?? '') || (origin !== 'uploaded' && Date.parse(date ?? '')) || Date.now()
   return new Date(time).toISOString()
-}
-
-function decodeKey(text: string | undefined): Uint8Array | null {
-  try {
-    const key = base64UrlDecode(text ?? '')
-    return key.length === KEY_BYTES ? key : null
-  } catch {
-    return null
-  }
 }
 
 function metadataOf(row: CloudMeeting, local: MeetingMetadata | null): MeetingMetadata {

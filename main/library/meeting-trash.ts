@@ -14,12 +14,7 @@ import type { RecordingService } from './recording-service.ts'
 const TRASH_FOLDER = 'Tavrine Trash'
 const TRASH_DAYS = 30
 
-interface TrashEntry {
-  id: string
-  title: string
-  date: string
-  trashed_at: string
-  expires_at: string
+interface TrashEntry extends Omit<TrashListItem, 'days_left'> {
   trash_path: string
   original_path: string
   /** The row that the meeting had in the list. */

@@ -1,7 +1,7 @@
 import { fieldsOf, parseJson } from '../../../common/values.ts'
 import type { BackendApi, BackendRequest } from '../backend-api.ts'
-import { base64UrlDecode, base64UrlEncode } from '../sealing/encodings.ts'
-import { KEY_BYTES } from '../sealing/key-derivation.ts'
+import { base64UrlEncode } from '../sealing/encodings.ts'
+import { keyFromText } from '../sealing/key-derivation.ts'
 import type { SealedString } from '../sealing/sealed.ts'
 import type { KeyEvent } from './key-events.ts'
 
@@ -145,16 +145,10 @@ function escrowErrorCode(reply: Reply | null): EscrowErrorCode {
 }
 
 function readKey(fields: Record<string, unknown>): EscrowKey {
-  const { mk, mkFp } = fields
-  try {
-    if (typeof mk === 'string' && typeof mkFp === 'string' && mkFp) {
-      const key = base64UrlDecode(mk)
-      if (key.length === KEY_BYTES) return { mk: key, mkFp, kekVersion: versionOf(fields) }
-    }
-  } catch {
-    // as good as no answer
-  }
-  return { error: 'escrow_unavailable' }
+  const { mkFp } = fields
+  const mk = typeof fields.mk === 'string' ? keyFromText(fields.mk) : null
+  const isUsable = mk && typeof mkFp === 'string' && mkFp
+  return isUsable ? { mk, mkFp, kekVersion: versionOf(fields) } : { error: 'escrow_unavailable' }
 }
 
 const isOk = ({ status }: Reply) => status >= 200 && status < 300

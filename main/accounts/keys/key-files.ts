@@ -6,8 +6,8 @@ import type { SecureStorage } from '../../../platform/secure-storage.ts'
 import { checkedAccountId } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
-import { base64UrlDecode, base64UrlEncode } from '../sealing/encodings.ts'
-import { KEY_BYTES } from '../sealing/key-derivation.ts'
+import { base64UrlEncode } from '../sealing/encodings.ts'
+import { KEY_BYTES, keyFromText } from '../sealing/key-derivation.ts'
 import type { UserKeysRow } from './keys-row.ts'
 
 /** A keys row on its way to the backend, as it will be stored there. */
@@ -89,8 +89,7 @@ export class KeyFiles {
     try {
       const content = await readFile(this.#masterKey(userId))
       if (content.length === KEY_BYTES) return content
-      const key = base64UrlDecode(await this.#secureStorage.open(content.toString('utf8')))
-      return key.length === KEY_BYTES ? key : null
+      return keyFromText(await this.#secureStorage.open(content.toString('utf8')))
     } catch {
       return null
     }

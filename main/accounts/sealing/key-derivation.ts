@@ -10,7 +10,7 @@ import {
   KDF_SALT_PREFIX,
   PBKDF2_ITERATIONS,
 } from '../../../common/key-labels.ts'
-import { base64UrlEncode } from './encodings.ts'
+import { base64UrlDecode, base64UrlEncode } from './encodings.ts'
 
 export const KEY_BYTES = 32
 const FINGERPRINT_BYTES = 16
@@ -24,6 +24,16 @@ export const newMasterKey = () => secureRandomBytes(KEY_BYTES)
 export const newContentKey = () => secureRandomBytes(KEY_BYTES)
 export const newShareKey = () => secureRandomBytes(KEY_BYTES)
 export const newShareSalt = () => secureRandomBytes(SHARE_SALT_BYTES)
+
+/** Null for a text that is no key. */
+export function keyFromText(text = ''): Uint8Array | null {
+  try {
+    const key = base64UrlDecode(text)
+    return key.length === KEY_BYTES ? key : null
+  } catch {
+    return null
+  }
+}
 
 export function hkdfSha256(key: Uint8Array, info: string, length = KEY_BYTES): Uint8Array {
   return new Uint8Array(hkdfSync('sha256', key, '', info, length))

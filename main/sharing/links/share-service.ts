@@ -9,7 +9,7 @@ import {
   type ShareOptions,
 } from '../../../common/share.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
-import { deriveShareMediaKey, newShareKey } from '../../accounts/sealing/key-derivation.ts'
+import { deriveShareMediaKey, keyFromText, newShareKey } from '../../accounts/sealing/key-derivation.ts'
 import { openSealedJson, sealJson } from '../../accounts/sealing/sealed.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
@@ -21,7 +21,7 @@ import { uploadEncryptedFile } from '../../sync/media/transfer.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { buildSharePayload, wrapShareKeyWithPassword } from './payload.ts'
 import type { ShareApi } from './share-api.ts'
-import { decodeShareKey, shareUrlFor } from './share-url.ts'
+import { shareUrlFor } from './share-url.ts'
 
 export interface ShareServiceDeps {
   api: ShareApi
@@ -91,7 +91,7 @@ export class ShareService {
 
   /** Another device may have revoked the link since, or published it with a password and under a new key. */
   async #publishedCopy({ share_id, share_key }: ShareInfo): Promise<'own' | 'other' | 'none'> {
-    const key = decodeShareKey(share_key)
+    const key = keyFromText(share_key)
     const { ok, status, body } = await this.#deps.api.fetchEnvelope(share_id)
     if (status === 404 || status === 410) return 'none'
     if (!ok) throw new Error(`Share lookup failed (${status})`)
@@ -159,7 +159,7 @@ export class ShareService {
 
   async #nextShare(existing: ShareInfo | null, { password, expiresAt }: ShareOptions, medium: Medium | null) {
     const share_id = existing?.share_id ?? randomUUID()
-    const oldKey = decodeShareKey(existing?.share_key)
+    const oldKey = keyFromText(existing?.share_key)
     // whoever holds the open link has the key, and must not get past the new password with it
     const rotates = Boolean(password && oldKey && !existing?.password_protected)
     const key = oldKey && !rotates ? oldKey : newShareKey()

@@ -1,7 +1,7 @@
 import { WEB_BASE } from '../../../common/product.ts'
 import type { ShareInfo } from '../../../common/share.ts'
-import { base64UrlDecode, base64UrlEncode } from '../../accounts/sealing/encodings.ts'
-import { KEY_BYTES } from '../../accounts/sealing/key-derivation.ts'
+import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
+import { keyFromText } from '../../accounts/sealing/key-derivation.ts'
 
 const SHARE_KEY_PARAM = 'k='
 /** A preview deployment is gone in days and closed to outsiders, so no link may point there. */
@@ -22,7 +22,7 @@ function shareUrl(base: string, shareId: string, shareKey: Uint8Array): string {
 }
 
 export function shareUrlFor(base: string, info: Omit<ShareInfo, 'url'>): string {
-  const key = info.password_protected ? null : decodeShareKey(info.share_key)
+  const key = info.password_protected ? null : keyFromText(info.share_key)
   return key ? shareUrl(base, info.share_id, key) : shareUrlWithoutKey(base, info.share_id)
 }
 
@@ -34,19 +34,10 @@ export function parseShareId(text: string): string | null {
 
 export function shareKeyFromUrl(text: string): Uint8Array | null {
   const fragment = text.includes('#') ? text.slice(text.indexOf('#') + 1) : ''
-  return decodeShareKey(
+  return keyFromText(
     fragment
       .split('&')
       .find(piece => piece.startsWith(SHARE_KEY_PARAM))
       ?.slice(SHARE_KEY_PARAM.length),
   )
-}
-
-export function decodeShareKey(text: string | undefined): Uint8Array | null {
-  try {
-    const key = base64UrlDecode(text ?? '')
-    return key.length === KEY_BYTES ? key : null
-  } catch {
-    return null
-  }
 }
