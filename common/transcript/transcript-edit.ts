@@ -113,14 +113,6 @@ export function countTranscriptMatches(
   return replaceInTranscript([...lines], query, '', options).replacements
 }
 
-interface ReplacePreview {
-  utteranceId: string | undefined
-  speakerId: number
-  before: string
-  after: string
-  matches: number
-}
-
 /** The first lines that a replacement would change. */
 export function previewTranscriptReplace(
   lines: readonly StoredLine[],
@@ -128,18 +120,17 @@ export function previewTranscriptReplace(
   replacement: string,
   options?: FindOptions,
   limit = 8,
-): ReplacePreview[] {
-  const previews: ReplacePreview[] = []
+) {
   const pattern = buildFindPattern(query, options)
-  if (!pattern) return previews
-  for (const { id, speaker_id, text } of lines) {
-    if (previews.length >= limit) break
-    const matches = countMatches(text, pattern)
-    if (matches === 0) continue
-    const after = text.replace(pattern, () => replacement)
-    previews.push({ utteranceId: id, speakerId: speaker_id, before: text, after, matches })
-  }
-  return previews
+  if (!pattern) return []
+  const found = lines.filter(({ text }) => countMatches(text, pattern) > 0).slice(0, limit)
+  return found.map(({ id, speaker_id, text }) => ({
+    utteranceId: id,
+    speakerId: speaker_id,
+    before: text,
+    after: text.replace(pattern, () => replacement),
+    matches: countMatches(text, pattern),
+  }))
 }
 
 /** `changed` counts lines, `replacements` every place. */

@@ -1,20 +1,5 @@
 import { win32 } from 'node:path'
 
-export const MEDIA_EXTENSIONS = [
-  'mp3',
-  'm4a',
-  'wav',
-  'ogg',
-  'webm',
-  'mp4',
-  'mov',
-  'aac',
-  'flac',
-  'mkv',
-  'avi',
-  'm4v',
-]
-
 const MIME_TYPES = new Map([
   ['mp3', 'audio/mpeg'],
   ['m4a', 'audio/mp4'],
@@ -27,6 +12,8 @@ const MIME_TYPES = new Map([
   ['mov', 'video/quicktime'],
   ['m4v', 'video/mp4'],
 ])
+
+export const MEDIA_EXTENSIONS = [...MIME_TYPES.keys(), 'mkv', 'avi']
 
 export function importMimeType(extension: string): string {
   return MIME_TYPES.get(extension) ?? 'application/octet-stream'

@@ -3,6 +3,7 @@ import { realpath, stat } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
 import type { LocalAnswer } from '../../platform/browser/page-server.ts'
 import { isInside } from '../basics/inside.ts'
+import { importMimeType } from '../import/import-files.ts'
 import { isMediaFileName } from '../library/meeting-folder.ts'
 
 interface LocalMediaAccess {
@@ -12,23 +13,14 @@ interface LocalMediaAccess {
   isPickedImportFile: (path: string) => boolean
 }
 
-const contentTypes: Record<string, string> = {
-  '.mp3': 'audio/mpeg',
-  '.wav': 'audio/wav',
-  '.m4a': 'audio/mp4',
-  '.ogg': 'audio/ogg',
-  '.mp4': 'video/mp4',
-  '.flac': 'audio/flac',
-  '.aac': 'audio/aac',
-  '.mkv': 'video/x-matroska',
-  '.avi': 'video/x-msvideo',
-}
+/** What is imported under no type of its own, and played all the same. */
+const contentTypes: Record<string, string> = { '.mkv': 'video/x-matroska', '.avi': 'video/x-msvideo' }
 
 export function mediaContentType(path: string): string {
   const extension = extname(path).toLowerCase()
   if (extension === '.webm')
     return basename(path).toLowerCase().startsWith('screen') ? 'video/webm' : 'audio/webm'
-  return contentTypes[extension] ?? 'application/octet-stream'
+  return contentTypes[extension] ?? importMimeType(extension.slice(1))
 }
 
 /** Serves recordings of the library and picked import files to the pages, and nothing else. */
