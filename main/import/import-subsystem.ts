@@ -18,11 +18,7 @@ interface ImportDeps extends ImportBackend, ImporterDeps {
   sendToMainWindow: Push
 }
 
-export interface ImportSubsystem extends Subsystem {
-  isPickedImportFile: (realPath: string) => boolean
-}
-
-export function createImportSubsystem(deps: ImportDeps): ImportSubsystem {
+export function createImportSubsystem(deps: ImportDeps) {
   const { track, account, sendToMainWindow } = deps
   const picked = new PickedFile(deps.dialogs)
   /** Only the page that asked for a transcript can save it. */
@@ -79,8 +75,7 @@ export function createImportSubsystem(deps: ImportDeps): ImportSubsystem {
     return { meetingId }
   }
 
-  return {
-    isPickedImportFile: realPath => picked.isPickedImportFile(realPath),
+  const hooks: Subsystem = {
     registerHandlers: handle =>
       handle('import', {
         pickFile: () => picked.pick().catch(failed),
@@ -95,4 +90,5 @@ export function createImportSubsystem(deps: ImportDeps): ImportSubsystem {
       page = new AbortController()
     },
   }
+  return { ...hooks, isPickedImportFile: (realPath: string) => picked.isPickedImportFile(realPath) }
 }

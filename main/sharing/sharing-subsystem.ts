@@ -25,12 +25,7 @@ interface SharingDeps
   sendToMainWindow: Push
 }
 
-interface SharingSubsystem extends Subsystem {
-  revocations: PendingRevocations
-  liveRelay: LiveRelayManager
-}
-
-export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
+export function createSharingSubsystem(deps: SharingDeps) {
   const { webBase, auth, backend, ai, account } = deps
   const api = new ShareApi(webBase, backend)
   const shares = new ShareService({ ...deps, api })
@@ -46,9 +41,7 @@ export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
   const liveRelay = new LiveRelayManager(relayDeps, () => account().userId)
   let isStarted = false
 
-  return {
-    revocations,
-    liveRelay,
+  const hooks: Subsystem = {
     registerHandlers: handle => {
       handle('share', {
         create: (meetingId, options) => shares.createShare(meetingId, options ?? {}),
@@ -77,6 +70,7 @@ export function createSharingSubsystem(deps: SharingDeps): SharingSubsystem {
     pageLost: () => liveRelay.stop(),
     quit: () => liveRelay.stop(),
   }
+  return { ...hooks, revocations, liveRelay }
 }
 
 function askWhichPerson({ ai: { gateway }, settings }: SharingDeps, system: string): Promise<string> {

@@ -1,12 +1,8 @@
-interface PolicyHosts {
-  webBase: string
-  backendUrl: string
-  blobStore: string
-}
+import type { ServiceHosts } from '../settings/service-hosts.ts'
 
 /** What pages may load and talk to; everything else is refused by the browser itself. */
 export function contentSecurityPolicy(
-  hosts: PolicyHosts,
+  hosts: Pick<ServiceHosts, 'webBase' | 'backendUrl' | 'blobStore'>,
   development: boolean,
   extraConnect = '',
   extraMedia = '',

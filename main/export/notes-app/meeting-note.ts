@@ -2,14 +2,8 @@ import { formatClock, localDay } from '../../../common/clock.ts'
 import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
 import { formatTimestamp } from '../../../common/transcript/transcript-text.ts'
 import { parseJson } from '../../../common/values.ts'
+import { mainText } from '../../texts/main-text.ts'
 import type { AttendeeInfo } from './attendees.ts'
-
-interface NoteLabels {
-  unknownParticipants: string
-  summary: string
-  notes: string
-  transcript: string
-}
 
 export function durationText(seconds: number): string {
   return formatClock(seconds) || '0:00'
@@ -33,7 +27,7 @@ export function titleOf(note: string): string {
   return String(parseJson(/^title: (.+)$/m.exec(note)?.[1] ?? '') ?? '')
 }
 
-export function renderObsidianNote(data: MeetingData, people: AttendeeInfo, labels: NoteLabels): string {
+export function renderObsidianNote(data: MeetingData, people: AttendeeInfo): string {
   const { meeting_id, date, duration_seconds, languages_detected, speakers = [] } = data.metadata
   const title = data.metadata.title || 'Untitled'
   const time = new Date(date).toTimeString().slice(0, 5)
@@ -56,10 +50,10 @@ export function renderObsidianNote(data: MeetingData, people: AttendeeInfo, labe
   const section = (heading: string, text: string) => (text ? [`## ${heading}`, text] : [])
   const paragraphs = [
     `# ${title}`,
-    `**${localDay(date)} ${time} · ${duration} · ${people.participants.join(', ') || labels.unknownParticipants}**`,
-    ...section(labels.summary, summaryForExport(data.summary)),
-    ...section(labels.notes, renderNotesMarkdown(data.notes, speakers)),
-    `## ${labels.transcript}`,
+    `**${localDay(date)} ${time} · ${duration} · ${people.participants.join(', ') || mainText('obsidian.unknownParticipants')}**`,
+    ...section(mainText('obsidian.summary'), summaryForExport(data.summary)),
+    ...section(mainText('obsidian.notes'), renderNotesMarkdown(data.notes, speakers)),
+    `## ${mainText('obsidian.transcript')}`,
     ...data.utterances
       .filter(({ text }) => text?.trim())
       .map(

@@ -147,12 +147,7 @@ async function writeNotes(
 ): Promise<string> {
   const { meeting_id, date, duration_seconds, title_source } = data.metadata
   const title = data.metadata.title || 'Untitled'
-  const note = renderObsidianNote(data, people, {
-    unknownParticipants: mainText('obsidian.unknownParticipants'),
-    summary: mainText('obsidian.summary'),
-    notes: mainText('obsidian.notes'),
-    transcript: mainText('obsidian.transcript'),
-  })
+  const note = renderObsidianNote(data, people)
   const { base, path } = await writeMeetingNote(vault, userData, data, note)
   const link = linkTo(base, title)
   // by which the note is found again once its automatic title has changed
