@@ -195,7 +195,9 @@ describe('the owner', TIMEOUT, () => {
 
   test('manages teams, members, invites and access, and the log records it', async () => {
     await tab('Teams')
-    await app.control('requests', undefined, 'DELETE')
+    const overviewReads = async () =>
+      (await (await app.control('requests')).text()).split('/enterprise/overview').length - 1
+    const readsBefore = await overviewReads()
     await ask(/New team name/, 'sales')
     await sees('A team with that name already exists.')
     await ask(/New team name/, 'Support')
@@ -223,7 +225,7 @@ describe('the owner', TIMEOUT, () => {
       .poll(() => app.page.getByRole('listitem').allInnerTexts())
       .toEqual([expect.stringContaining('team.create')])
     // what the overview shows is costly to work out, and asked for only there
-    expect(await (await app.control('requests')).text()).not.toContain('/enterprise/overview')
+    expect(await overviewReads()).toBe(readsBefore)
   })
 
   test('sees a refused setting come back, and only that one', async () => {
