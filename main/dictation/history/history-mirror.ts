@@ -1,7 +1,7 @@
 // The history's rows are copied into the memory database, from where record sync takes them to other devices.
 import { randomUUID } from 'node:crypto'
 import { BLANK_ENTRY, type DictationHistoryEntry } from '../../../common/dictation/history.ts'
-import { fieldsOf, parseJson } from '../../../common/values.ts'
+import { fieldsOf, jsonEqual, parseJson } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { getMeta, setMeta } from '../../memory/db/meta.ts'
 import { withSyncApplying } from '../../sync/records/outbox.ts'
@@ -15,18 +15,29 @@ const IN_LIST = 'id IN (SELECT value FROM json_each(?))'
 /** Clips never leave the device that recorded them. */
 const historyPayload = ({ hasAudio: _, ...entry }: DictationHistoryEntry) => JSON.stringify(entry)
 
-/** Every field is a plain value. */
+/** Our own fields are plain values, those of a later version may be anything. */
 function sameEntry(a: DictationHistoryEntry, b: DictationHistoryEntry): boolean {
   const fields = Object.keys({ ...a, ...b }) as Array<keyof DictationHistoryEntry>
-  return fields.every(field => field === 'hasAudio' || a[field] === b[field])
+  return fields.every(field => field === 'hasAudio' || a[field] === b[field] || jsonEqual(a[field], b[field]))
 }
 
+/** Fields that only another version knows are kept. */
 function readHistoryPayload({ id, payload }: { id: string; payload: string }): DictationHistoryEntry | null {
   const given = fieldsOf(parseJson(payload))
   if (given.id !== id || !MIRRORED_ID.test(id) || !Number.isFinite(given.createdAt)) return null
   const textOf = (value: unknown) => (typeof value === 'string' ? value : null)
-  const texts = { appName: textOf(given.appName), raw: textOf(given.raw), text: textOf(given.text) }
-  return { ...BLANK_ENTRY, ...given, ...texts, hasAudio: false } as DictationHistoryEntry
+  // the statistics add them up
+  const numberOf = (value: unknown) => Number(value) || 0
+  return {
+    ...BLANK_ENTRY,
+    ...given,
+    appName: textOf(given.appName),
+    raw: textOf(given.raw),
+    text: textOf(given.text),
+    words: numberOf(given.words),
+    speechSec: numberOf(given.speechSec),
+    hasAudio: false,
+  } as DictationHistoryEntry
 }
 
 /** A memory database that was made anew gets every row again; its emptiness must not pass for deletions. */

@@ -101,6 +101,17 @@ test('a new memory database gets every row and deletes none', () => {
   expect(reconcile()).toEqual({ ...nothing, pushed: 1 })
 })
 
+test('an entry of another version keeps its fields, and its numbers count also as texts', () => {
+  store.add(entry('ours'))
+  const theirs = { words: '3', speechSec: '2', languages: ['ja', 'en'] }
+  arrive({ ...entry('theirs'), ...(theirs as object) })
+  reconcile()
+  expect(computeHistoryStats(store.all(), Date.now())).toMatchObject({ totalWords: 6, wpm: 90 })
+  expect(reconcile()).toEqual(nothing)
+  const row = store.update('theirs', { feedback: 'down' })
+  expect(row).toMatchObject({ words: 3, speechSec: 2, languages: ['ja', 'en'] })
+})
+
 test("this device's retention never reaches the others", () => {
   store.add(entry('old', { createdAt: Date.now() - 9 * DAY }))
   reconcile()

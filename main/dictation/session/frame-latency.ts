@@ -1,5 +1,4 @@
 import { FRAME_MS } from '../../../common/dictation/audio.ts'
-import { percentile } from '../../speech/percentile.ts'
 
 interface FrameTimes {
   at: number
@@ -38,12 +37,14 @@ export class FrameLatencyStats {
 
   summary(): string {
     const { round } = Math
-    const hop = (share: number) => percentile(this.#hops, share)
+    const hops = this.#hops.toSorted((a, b) => a - b)
+    const hop = (percent: number) =>
+      round(hops[Math.max(0, Math.ceil((percent / 100) * hops.length) - 1)] ?? 0)
     const span = (time: 'at' | 'recvAt') => round((this.last?.[time] ?? 0) - (this.first?.[time] ?? 0))
     const late = this.#late.max - this.#late.min
     return [
       `audioMs=${this.frames * FRAME_MS} capturedOverMs=${span('at')} arrivedOverMs=${span('recvAt')}`,
-      `hopMs p50=${hop(0.5)} p95=${hop(0.95)} max=${hop(1)}`,
+      `hopMs p50=${hop(50)} p95=${hop(95)} max=${hop(100)}`,
       `behindMs max=${round(this.#behind.max)} last=${round(this.#behind.last)}`,
       `callbackLateMs=${Number.isFinite(late) ? round(late) : 'none'}`,
       `afterStop=${this.#afterStop} lateSpeech=${this.#lateSpeech}`,
