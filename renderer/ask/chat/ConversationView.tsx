@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useRef } from 'react'
 import { ChatLog } from '../../kit/ChatLog.tsx'
 import { Message } from '../../kit/Message.tsx'
-import type { ChatThread } from '../../research/chat-thread.ts'
+import { type ChatThread, useShownChat } from '../../research/chat-thread.ts'
 import styles from './chat.module.css'
 import { VaultMessage } from './VaultMessage.tsx'
 
@@ -14,6 +14,7 @@ interface ConversationViewProps {
 }
 
 export function ConversationView({ thread, busy, onAsk, children }: ConversationViewProps) {
+  useShownChat(thread)
   const { entries, requestId, error } = thread.useState()
 
   // keeps its identity, so that streamed text redraws only its own message

@@ -13,7 +13,7 @@ import {
 } from '../../memory/client/home-chat-intent.ts'
 import { isChatOpen } from '../../memory/client/research-origins.ts'
 import { useMemoryStore } from '../../memory/memory-store.ts'
-import { ChatThread, useShownChat } from '../../research/chat-thread.ts'
+import { ChatThread } from '../../research/chat-thread.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { useQuestionDraft } from '../composer/question-draft.ts'
 import { changesNotice } from './answer-text.ts'
@@ -25,7 +25,6 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
   const t = useTranslate()
   const [id, setId] = useState<string>(() => crypto.randomUUID())
   const thread = threadOf(id)
-  useShownChat(thread)
   const [researchOn, setResearchOn] = useState(false)
   const [, setDraft] = useQuestionDraft()
   const [asking, run] = useBusy()
