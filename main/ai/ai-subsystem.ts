@@ -1,6 +1,6 @@
 import type { BackendApi } from '../accounts/backend-api.ts'
-import { inBackground } from '../basics/in-background.ts'
-import type { Subsystem } from '../basics/subsystem.ts'
+import { Listeners } from '../basics/listeners.ts'
+import type { Handle } from '../basics/requests.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
@@ -22,17 +22,9 @@ interface AiDeps {
   selfName: () => string | null
 }
 
-export interface AiSubsystem extends Subsystem {
-  gateway: LlmGateway
-  /** The one client that every subsystem shares. */
-  llm: LlmClient
-  summaries: SummaryGenerator
-  /** For a client that calls the gateway by itself. */
-  onUsage: (report: UsageReport) => void
-  subscribeLlmUsage: (listener: (report: UsageReport) => void) => void
-}
+export type AiSubsystem = ReturnType<typeof createAiSubsystem>
 
-export function createAiSubsystem(deps: AiDeps): AiSubsystem {
+export function createAiSubsystem(deps: AiDeps) {
   const { endpoints, hosts, settings, backend, recordings, track, selfName } = deps
   const gateway = new LlmGateway({
     endpoints,
@@ -40,11 +32,8 @@ export function createAiSubsystem(deps: AiDeps): AiSubsystem {
     settings,
     backend,
   })
-  const usageListeners: Array<(report: UsageReport) => void> = []
-  const onUsage = (report: UsageReport) => {
-    for (const listener of usageListeners)
-      inBackground('llm', 'recording usage failed', () => listener(report))
-  }
+  const used = new Listeners<[UsageReport]>('llm')
+  const onUsage = (report: UsageReport) => used.tell(report)
   const llm = new LlmClient({
     gateway,
     defaultModel: () => settings.get('chatLlmModel') || endpoints.modelChat,
@@ -58,10 +47,13 @@ export function createAiSubsystem(deps: AiDeps): AiSubsystem {
   })
   return {
     gateway,
+    /** The one client that every subsystem shares. */
     llm,
     summaries,
+    /** For a client that calls the gateway by itself. */
     onUsage,
-    subscribeLlmUsage: listener => usageListeners.push(listener),
-    registerHandlers: handle => registerSummaryHandlers(handle, { summaries, library: recordings, track }),
+    subscribeLlmUsage: used.add,
+    registerHandlers: (handle: Handle) =>
+      registerSummaryHandlers(handle, { summaries, library: recordings, track }),
   }
 }

@@ -8,6 +8,7 @@ import type { UsageReport } from '../../ai/llm-usage.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { logErrorOnce } from '../../basics/error-log.ts'
 import { inBackground } from '../../basics/in-background.ts'
+import { Listeners } from '../../basics/listeners.ts'
 import type { Push } from '../../basics/push.ts'
 import type { IdentityStore } from '../../identity/ports.ts'
 import { ensureSelfEntity } from '../contacts/self-entity.ts'
@@ -65,7 +66,8 @@ export class MemoryService implements MemoryContext {
 
   readonly #deps: MemoryServiceDeps
   readonly #closing = new AbortController()
-  readonly #changeListeners: Array<() => void> = []
+  readonly #changed = new Listeners('memory')
+  readonly onChanged = this.#changed.add
   #statusTimer: NodeJS.Timeout | undefined
   #statusSentAt = 0
 
@@ -144,7 +146,7 @@ export class MemoryService implements MemoryContext {
 
   emitChanged(entityIds: Ids = [], projectIds: Ids = []): void {
     if (!this.db.isOpen) return
-    for (const listener of this.#changeListeners) listener()
+    this.#changed.tell()
     const distinct = (ids: Ids) => [...new Set(ids)].flatMap(id => id || [])
     const changed = distinct(entityIds)
     this.push('memory:changed', {
@@ -152,10 +154,6 @@ export class MemoryService implements MemoryContext {
       projectIds: distinct([...projectIds, ...changed.filter(id => id.startsWith('project:'))]),
       proposals: pendingProposalCount(this.db),
     })
-  }
-
-  onChanged(listener: () => void): void {
-    this.#changeListeners.push(listener)
   }
 
   emitStatus(force = false): void {
