@@ -25,7 +25,6 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
   const entry = store.audit.at(-1)
   const snapshot = entry?.op.op === 'mergeEntities' ? (entry.prev as MergeSnapshot) : null
   const { undoToken } = insertAudit(db, {
-    actor: 'user',
     op: 'merge_entities',
     targetType: 'entity',
     targetId: intoId,

@@ -38,7 +38,7 @@ export async function createItem(ctx: MemoryContext, { item }: { item: ProposedI
     })
     supersedeSingleValuedItems(db, row)
     insertAudit(db, {
-      ...auditOf(row, 'create_item'),
+      ...itemAudit(row, 'create_item'),
       after: { statement: row.statement },
       undo: { kind: 'delete_item', payload: { id: row.id } },
     })
@@ -76,7 +76,7 @@ export function updateItem(
       dedupeKey,
     })
     const { undoToken } = insertAudit(db, {
-      ...auditOf(row, 'update_item'),
+      ...itemAudit(row, 'update_item'),
       before,
       after: patch,
       undo: { kind: 'restore_item', payload: { row: before } },
@@ -110,7 +110,7 @@ export function retractItem(
       validTo: today(),
     })
     const { undoToken } = insertAudit(db, {
-      ...auditOf(row, `retract_${reason}`),
+      ...itemAudit(row, `retract_${reason}`),
       before: { status: before.status },
       after: { status: row.status },
       undo: { kind: 'restore_item', payload: { row: before } },
@@ -129,7 +129,7 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
     forgetItem(db, row)
     const proposals = withdrawChangesOf(db, id)
     return insertAudit(db, {
-      ...auditOf(row, 'delete_item'),
+      ...itemAudit(row, 'delete_item'),
       before: row,
       undo: { kind: 'restore_deleted_item', payload: { row, evidence, proposals } },
     })
@@ -173,8 +173,8 @@ function existingItem(db: MemoryDb, id: string): ItemRow {
   return row
 }
 
-function auditOf(row: ItemRow, op: string) {
-  return { actor: 'user', op, targetType: 'item', targetId: row.id, summary: row.statement }
+export function itemAudit(row: ItemRow, op: string) {
+  return { op, targetType: 'item', targetId: row.id, summary: row.statement }
 }
 
 function announced(ctx: MemoryContext, row: ItemRow, alsoChanged?: string | null): MemoryItem {

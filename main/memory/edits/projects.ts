@@ -36,7 +36,6 @@ export async function createProject(ctx: MemoryContext, request: NewProject): Pr
         observedAt: nowIso(),
       })
     insertAudit(db, {
-      actor: 'user',
       op: 'create_project',
       targetType: 'entity',
       targetId: project.id,
@@ -62,7 +61,6 @@ export function setMeetingProject(ctx: MemoryContext, change: MeetingProjectChan
       linked ? 'active' : 'rejected',
     )
     insertAudit(db, {
-      actor: 'user',
       op: linked ? 'link_project' : 'unlink_project',
       targetType: 'meeting_link',
       targetId: meetingId,

@@ -49,7 +49,7 @@ export async function setRelation(
       : insertRelation(db, { ...fields, createdBy: 'user' })
     if (before && relationTombstoneRef(before) !== relationTombstoneRef(row)) tombstoneRelation(db, before)
     insertAudit(db, {
-      ...auditOf(row, before ? 'update_relation' : 'create_relation'),
+      ...relationAudit(row, before ? 'update_relation' : 'create_relation'),
       before,
       after: relation,
       summary: relationLine(row, ctx.names()),
@@ -85,7 +85,7 @@ export function endRelationRow(
   closeLines(db, before)
   const row = updateRelationRow(db, before.id, end)!
   const { undoToken } = insertAudit(db, {
-    ...auditOf(row, 'end_relation'),
+    ...relationAudit(row, 'end_relation'),
     before,
     after: { validTo: row.valid_to },
     summary: `${row.type} ended`,
@@ -101,7 +101,7 @@ export async function deleteRelation(ctx: MemoryContext, id: string): Promise<Un
     const evidence = evidenceForTarget(db, 'relation', id)
     forgetRelation(db, row)
     return insertAudit(db, {
-      ...auditOf(row, 'delete_relation'),
+      ...relationAudit(row, 'delete_relation'),
       before: row,
       summary: row.type,
       undo: { kind: 'restore_deleted_relation', payload: { row, evidence } },
@@ -128,8 +128,8 @@ function existingRelation(db: MemoryDb, id: string): RelationRow {
   return row
 }
 
-function auditOf(row: RelationRow, op: string) {
-  return { actor: 'user', op, targetType: 'relation', targetId: row.id }
+export function relationAudit(row: RelationRow, op: string) {
+  return { op, targetType: 'relation', targetId: row.id }
 }
 
 function announced(ctx: MemoryContext, row: RelationRow): MemoryRelation {

@@ -69,7 +69,6 @@ function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }
     entityId,
   )
   insertAudit(db, {
-    actor: 'user',
     op: 'link_speaker',
     targetType: 'meeting_link',
     targetId: meetingId,

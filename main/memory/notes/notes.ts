@@ -121,5 +121,5 @@ function existingNote(db: MemoryDb, id: string): NoteRow {
 }
 
 export function noteAudit(op: string, id: string, text: string) {
-  return { actor: 'user', op, targetType: 'note', targetId: id, summary: text.slice(0, 120) }
+  return { op, targetType: 'note', targetId: id, summary: text.slice(0, 120) }
 }

@@ -92,7 +92,6 @@ export async function restoreEntity(ctx: MemoryContext, entityId: string): Promi
   if (!entity) return false
   await showAgain(ctx, entityId)
   insertAudit(ctx.db, {
-    actor: 'user',
     op: 'restore_entity',
     targetType: 'entity',
     targetId: entityId,

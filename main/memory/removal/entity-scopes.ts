@@ -43,7 +43,6 @@ export function deleteEntityScoped(
   const audit = (op: string, summary: string, more = {}) =>
     insertAudit(db, {
       id: auditId,
-      actor: 'user',
       op,
       targetType: 'entity',
       targetId: entity.id,

@@ -89,7 +89,6 @@ function auditRejected(
   const rejected = changes.filter(({ changeId }) => undone.changeIds.includes(changeId))
   if (rejected.length === 0) return null
   const { undoToken } = insertAudit(db, {
-    actor: 'user',
     op: 'reject_changes',
     targetType: 'proposal',
     targetId: proposalId,

@@ -73,7 +73,6 @@ export function auditDecision(
   insertAudit(db, {
     op: `accept_${change.action}`,
     ...entry,
-    actor: 'user',
     summary: change.summary,
     proposalId: proposal.id,
   })

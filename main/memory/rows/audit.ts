@@ -9,7 +9,8 @@ import { insertRow } from './write-row.ts'
 
 export interface NewAudit {
   id?: string
-  actor: string
+  /** The user, if left out. */
+  actor?: string
   op: string
   targetType: string
   targetId: string
@@ -34,7 +35,7 @@ export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoTo
   insertRow(db, 'audit', {
     id,
     at: entry.at ?? nowIso(),
-    actor: entry.actor,
+    actor: entry.actor ?? 'user',
     op: entry.op,
     target_type: entry.targetType,
     target_id: entry.targetId,

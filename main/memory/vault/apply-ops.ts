@@ -8,11 +8,12 @@ import { itemDedupeKey, relationKey } from '../../../common/memory/keys.ts'
 import { predicateLabel } from '../../../common/memory/predicates.ts'
 import { isText } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
+import { queueItemEmbedding } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { nowIso, today } from '../db/times.ts'
-import { forgetItem, rewriteItem, supersedeSingleValuedItems } from '../edits/items.ts'
-import { endRelationRow, forgetRelation, relationLine } from '../edits/relations.ts'
+import { forgetItem, itemAudit, supersedeSingleValuedItems } from '../edits/items.ts'
+import { endRelationRow, forgetRelation, relationAudit, relationLine } from '../edits/relations.ts'
 import { USER_STATED } from '../edits/stated.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
@@ -47,7 +48,7 @@ export function applyLegacyMemoryOps(
   const actor = provenance.sticky ? provenance.createdBy : 'extraction'
   const run: Run = { db: ctx.db, store, names: ctx.names(), provenance, actor }
   const effects = ctx.db.tx(() => {
-    const corrected = provenance.sticky && correctInPlace(ctx, run, ops)
+    const corrected = provenance.sticky && correctInPlace(run, ops)
     if (corrected) return [{ ...corrected, op: ops[1]! }]
     // a role that comes or goes with a new employer is the one held there
     const isRole = (op: VaultOp) =>
@@ -58,6 +59,7 @@ export function applyLegacyMemoryOps(
     })
   })
   if (effects.length > 0) ctx.emitChanged(effects.flatMap(effect => effect.touched))
+  queueItemEmbedding(ctx)
   return effects.flatMap(({ op, line }) => (line === undefined ? [] : { op, line }))
 }
 
@@ -87,24 +89,15 @@ function apply(run: Run, op: VaultOp): Effect {
  * The store's editors correct a record by deleting it and adding it again. A row here holds more than they show (kind,
  * due date, project, quotes, role), so it is updated instead. Returns nothing for any other list of operations.
  */
-function correctInPlace(
-  ctx: MemoryContext,
-  run: Run,
-  [removal, addition, ...rest]: readonly VaultOp[],
-): Effect {
+function correctInPlace(run: Run, [removal, addition, ...rest]: readonly VaultOp[]): Effect {
   if (rest.length > 0) return
   if (removal?.op === 'deleteFact' && addition?.op === 'setFact')
-    return rewordFact(ctx, run, removal.factId, addition)
+    return rewordFact(run, removal.factId, addition)
   if (removal?.op === 'deleteRelationship' && addition?.op === 'addRelationship')
     return retypeRelationship(run, removal.relationshipId, addition)
 }
 
-function rewordFact(
-  ctx: MemoryContext,
-  run: Run,
-  id: string,
-  { subject, predicate, object }: VaultOpOf<'setFact'>,
-): Effect {
+function rewordFact(run: Run, id: string, { subject, predicate, object }: VaultOpOf<'setFact'>): Effect {
   const { db, names, actor } = run
   const before = factRow(db, id)
   if (before?.status !== 'active' || before.subject_id !== entityOf(run, subject)) return
@@ -125,14 +118,12 @@ function rewordFact(
               : factStatement(predicate, object),
           objectText: object,
         }
-  const row = rewriteItem(ctx, before, { ...wording, ...USER_STATED, dedupeKey })
+  const row = updateItemRow(db, before.id, { ...wording, ...USER_STATED, dedupeKey })!
   supersedeSingleValuedItems(db, row)
   const line = `${names.name(row.subject_id)} ${predicate}: ${object}`
   insertAudit(db, {
+    ...itemAudit(row, 'update_item'),
     actor,
-    op: 'update_item',
-    targetType: 'item',
-    targetId: row.id,
     before,
     after: wording,
     summary: line,
@@ -158,10 +149,8 @@ function retypeRelationship(
   const row = updateRelationRow(db, before.id, { ...USER_STATED, type, label })!
   const line = relationLine(row, names)
   insertAudit(db, {
+    ...relationAudit(row, 'update_relation'),
     actor,
-    op: 'update_relation',
-    targetType: 'relation',
-    targetId: row.id,
     before,
     summary: line,
     undo: { kind: 'restore_relation', payload: { row: before } },
@@ -239,10 +228,8 @@ function setFact(run: Run, subject: string, predicate: string, value: string | n
   if (provenance.sticky) supersedeSingleValuedItems(db, row)
   const line = `${names.name(subjectId)} ${predicate}: ${object}`
   insertAudit(db, {
+    ...itemAudit(row, 'set_fact'),
     actor,
-    op: 'set_fact',
-    targetType: 'item',
-    targetId: row.id,
     after: { predicate, object },
     summary: line,
     undo: { kind: 'delete_item', payload: { id: row.id } },
@@ -267,10 +254,8 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
   const row = insertRelation(db, { ...provenance, fromId, toId, type, label, status: 'active' })
   const line = relationLine(row, names)
   insertAudit(db, {
+    ...relationAudit(row, 'add_relationship'),
     actor,
-    op: 'add_relationship',
-    targetType: 'relation',
-    targetId: row.id,
     summary: line,
     undo: { kind: 'delete_relation', payload: { id: row.id } },
   })
@@ -334,14 +319,7 @@ function deleteFact({ db }: Run, id: string): Effect {
   const row = factRow(db, id)
   if (!row) return
   forgetItem(db, row)
-  insertAudit(db, {
-    actor: 'user',
-    op: 'delete_fact',
-    targetType: 'item',
-    targetId: row.id,
-    before: row,
-    summary: row.statement,
-  })
+  insertAudit(db, { ...itemAudit(row, 'delete_fact'), before: row })
   return { touched: [row.subject_id], line: `Deleted ${row.statement}` }
 }
 
@@ -349,14 +327,7 @@ function deleteRelationship({ db }: Run, id: string): Effect {
   const row = relationshipRow(db, id)
   if (!row) return
   forgetRelation(db, row)
-  insertAudit(db, {
-    actor: 'user',
-    op: 'delete_relationship',
-    targetType: 'relation',
-    targetId: row.id,
-    before: row,
-    summary: row.type,
-  })
+  insertAudit(db, { ...relationAudit(row, 'delete_relationship'), before: row, summary: row.type })
   return { touched: [row.from_id, row.to_id] }
 }
 
