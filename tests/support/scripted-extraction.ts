@@ -2,7 +2,7 @@
 import type { ProposalAction, ProposalDecision } from '../../common/memory/proposals.ts'
 import type { LlmUsage } from '../../main/ai/llm-usage.ts'
 import { runExtract } from '../../main/memory/extraction/extract-meeting.ts'
-import type { ExtractionReply } from '../../main/memory/extraction/reply/reply.ts'
+import type { ExtractionReply } from '../../main/memory/extraction/reply/parse-reply.ts'
 import { decideProposal, listProposals } from '../../main/memory/review/proposals.ts'
 import { isUndecided } from '../../main/memory/rows/proposals.ts'
 import { openTestMemory, type TestMemoryOptions } from './memory.ts'

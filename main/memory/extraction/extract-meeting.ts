@@ -23,7 +23,7 @@ import type { ApplyContext, SourceMeeting } from './apply/run.ts'
 import { ExtractionLease, PIPELINE_VERSION, reopenExtraction } from './lease.ts'
 import { linkMeetingProjects } from './project-links.ts'
 import { readMeeting } from './read-meeting.ts'
-import type { ExtractionReply } from './reply/reply.ts'
+import type { ExtractionReply } from './reply/parse-reply.ts'
 import { rosterFor } from './roster.ts'
 
 const LEASE_RETRY_MS = 300_000

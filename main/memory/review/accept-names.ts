@@ -85,11 +85,8 @@ export async function createNamesakes(
 
 /** What was stored under the bare name, or under a speaker of that name, now belongs to the entity. */
 export function acceptCreateEntity(decided: Decided): void {
-  const {
-    db,
-    result,
-    change: { entity, evidence },
-  } = decided
+  const { db, result, change } = decided
+  const { entity, evidence } = change
   const entityId =
     entity && (decided.decision.chosenEntityId ?? firstEntityIdByName(db, entity.name, entity.kind))
   if (!entityId) return
@@ -105,12 +102,8 @@ export function acceptCreateEntity(decided: Decided): void {
 
 /** The answer holds for its meeting or note: in another, the same name may be somebody else. */
 export function acceptIdentity(decided: Decided): void {
-  const {
-    db,
-    result,
-    proposal,
-    change: { entity },
-  } = decided
+  const { db, result, proposal, change } = decided
+  const { entity } = change
   const entityId =
     entity && (decided.decision.chosenEntityId ?? firstEntityIdByName(db, entity.name, 'person'))
   if (!entityId) return

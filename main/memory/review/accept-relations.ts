@@ -26,11 +26,8 @@ export function gapsFilled(
 }
 
 export function acceptCreateRelation(decided: Decided): void {
-  const {
-    db,
-    result,
-    change: { relation, evidence },
-  } = decided
+  const { db, result, change } = decided
+  const { relation, evidence } = change
   if (!relation) return
   const { fromId, toName, toKind, type, validTo } = relation
   const toId = relation.toId ?? firstEntityIdByName(db, toName, toKind) ?? firstEntityIdByName(db, toName)

@@ -1,7 +1,7 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertProposal } from '../../rows/proposals.ts'
-import type { ExtractionReply } from '../reply/reply.ts'
+import type { ExtractionReply } from '../reply/parse-reply.ts'
 import { notAskedYet } from './asked-before.ts'
 import {
   applyCompletion,

@@ -12,7 +12,7 @@ import { quotedId } from '../../rows/proposals.ts'
 import { newChange, waitingChanges, withdrawChange } from '../../rows/waiting-changes.ts'
 import { findCompletionEvent, promiseKeptBy } from '../../rules/completion-events.ts'
 import { partialDay } from '../../rules/same-promise.ts'
-import type { CommitmentMention, Withdrawal } from '../reply/reply.ts'
+import type { CommitmentMention, Withdrawal } from '../reply/parse-reply.ts'
 import { proposeCallOff } from './call-off.ts'
 import {
   absorbLaterMentions,

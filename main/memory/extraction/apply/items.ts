@@ -7,7 +7,7 @@ import { getItemRow, updateItemRow } from '../../rows/items.ts'
 import { EMPLOYMENT_PREDICATES, soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { partialDay, wordingOf } from '../../rules/same-promise.ts'
 import { NOT_RECEIVED_PATTERN, replaceSelfWord } from '../../rules/statements.ts'
-import type { ExtractedItem } from '../reply/reply.ts'
+import type { ExtractedItem } from '../reply/parse-reply.ts'
 import { matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
 import { type ReadItem, recogniseItems } from './earlier-reading.ts'
 import {

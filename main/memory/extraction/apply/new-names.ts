@@ -13,7 +13,7 @@ import {
 } from '../../rows/waiting-changes.ts'
 import { isOrgName } from '../../rules/plausible-names.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
-import type { ExtractionReply } from '../reply/reply.ts'
+import type { ExtractionReply } from '../reply/parse-reply.ts'
 import { notAskedYet } from './asked-before.ts'
 import { gateNewName, type NameCandidate } from './name-gate.ts'
 import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'

@@ -9,7 +9,7 @@ import type { IndexUtterance } from '../../indexing/segments.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertAudit, type NewAudit } from '../../rows/audit.ts'
 import type { NameResolver } from '../../rows/names.ts'
-import type { CommitmentMention, VerifiedQuote } from '../reply/reply.ts'
+import type { CommitmentMention, VerifiedQuote } from '../reply/parse-reply.ts'
 import type { CommitmentCache } from './commitment-matching.ts'
 import type { EarlierItem } from './earlier-reading.ts'
 

@@ -2,7 +2,7 @@ import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
 import { jaccardScore, promiseTerms } from '../../rules/promise-terms.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
-import type { ExtractedItem, ExtractionReply, VerifiedQuote } from './reply.ts'
+import type { ExtractedItem, ExtractionReply, VerifiedQuote } from './parse-reply.ts'
 
 /** One reply for the meeting: what overlapping windows both found is listed once. */
 export function mergeExtractionWindows(replies: readonly ExtractionReply[]): ExtractionReply {

@@ -2,21 +2,26 @@ import { parseLlmJson, trimClip } from '../../../../common/language-model/model-
 import { EPISTEMICS, ITEM_KINDS, RELATION_TYPES } from '../../../../common/memory/records.ts'
 import { isRecord, listOf } from '../../../../common/values.ts'
 import { quoteFoundIn, spokenForm } from '../../prompts/quotes.ts'
-import {
-  type CommitmentMention,
-  type ExtractedItem,
-  type ExtractedPerson,
-  type ExtractedProject,
-  type ExtractedRelation,
-  type ExtractionReply,
-  minExtractionConfidence,
-  type VerifiedQuote,
-  type Withdrawal,
-} from './reply.ts'
 import type { ExtractionWindow } from './windows.ts'
 
 type Entry = Record<string, unknown>
 type Lines = Pick<ExtractionWindow, 'utterances'>
+type Quoted<Read extends (entry: Entry) => object | null> = NonNullable<ReturnType<Read>> & {
+  evidence: VerifiedQuote[]
+}
+
+/** Words that were found in the transcript line which the model pointed to. */
+export type VerifiedQuote = ReturnType<typeof verifiedEvidence>[number]
+export type ExtractedItem = Quoted<typeof readItem>
+export type ExtractedRelation = Quoted<typeof readRelation>
+/** An earlier promise that was delivered or chased. */
+export type CommitmentMention = Quoted<typeof readMention>
+/** An earlier promise that nobody waits for any more. */
+export type Withdrawal = Quoted<typeof readWithdrawal>
+/** What the model found in a meeting or a note, after every quote was checked. Dates may be partial, or "now". */
+export type ExtractionReply = ReturnType<typeof parseExtraction>
+
+const minExtractionConfidence = 0.6
 
 const LISTS = ['items', 'relations', 'people', 'projects', 'completions', 'reminders', 'gists'] as const
 
@@ -34,7 +39,7 @@ export function readExtraction(text: string, window: Lines): ExtractionReply {
 }
 
 /** Keeps the entries of a reply that are well-formed and quote the window truly. Never fails, never repairs. */
-export function parseExtraction(text: string, window: Lines): ExtractionReply {
+export function parseExtraction(text: string, window: Lines) {
   const reply = parseLlmJson(text) ?? {}
   const quoted = <T>(list: unknown, most: number, read: (entry: Entry) => T | null) =>
     firstEntries(list, most).flatMap(entry => {
@@ -53,6 +58,7 @@ export function parseExtraction(text: string, window: Lines): ExtractionReply {
     items: quoted(reply.items, 80, readItem),
     relations: quoted(reply.relations, 40, readRelation),
     people: quoted(reply.people, 30, readPerson),
+    // tells them from the people among the names of the other lists
     organizations: listOf(reply.organizations)
       .slice(0, 40)
       .flatMap(entry => trimClip(isRecord(entry) ? entry.name : entry, 120) ?? []),
@@ -72,7 +78,7 @@ const MOST_INTERRUPTIONS = 5
 
 type Line = Lines['utterances'][number]
 
-export function verifiedEvidence(entries: unknown, { utterances }: Lines): VerifiedQuote[] {
+export function verifiedEvidence(entries: unknown, { utterances }: Lines) {
   return firstEntries([entries].flat(), 6).flatMap(entry => {
     const quote = trimClip(entry.quote, 300)
     const found = quote && quotedLine(quote, Math.round(numberIn(entry.u) ?? Number.NaN) - 1, utterances)
@@ -141,7 +147,7 @@ export function normalizeRef(value: unknown, letter: 'C' | 'K' = 'C'): string | 
   return digits ? `${letter}${Number(digits)}` : null
 }
 
-function readItem(entry: Entry): Omit<ExtractedItem, 'evidence'> | null {
+function readItem(entry: Entry) {
   // models mix up the two lists: an "opinion" is a fact of that status
   const [status] = [entry.epistemic, entry.kind].flatMap(value => oneOf(EPISTEMICS, value) ?? [])
   const kind = oneOf(ITEM_KINDS, entry.kind) ?? (oneOf(EPISTEMICS, entry.kind) && 'fact')
@@ -160,13 +166,14 @@ function readItem(entry: Entry): Omit<ExtractedItem, 'evidence'> | null {
     counterparty: trimClip(entry.counterparty, 120),
     due: normalizePartialDate(entry.due),
     project: trimClip(entry.project, 120),
+    /** The key under which the prompt showed what another meeting said of the same thing: "K3". */
     known: normalizeRef(entry.known, 'K'),
     validFrom: normalizePartialDate(entry.valid_from),
     confidence,
   }
 }
 
-function readRelation(entry: Entry): Omit<ExtractedRelation, 'evidence'> | null {
+function readRelation(entry: Entry) {
   const type = oneOf(RELATION_TYPES, entry.type)
   const [from, to] = [trimClip(entry.from, 120), trimClip(entry.to, 120)]
   if (!type || !from || !to) return null
@@ -181,34 +188,38 @@ function readRelation(entry: Entry): Omit<ExtractedRelation, 'evidence'> | null 
   }
 }
 
-function readName(entry: Entry): { name: string } | null {
+function readName(entry: Entry) {
   const name = trimClip(entry.name, 120)
   return name ? { name } : null
 }
 
-function readProject(entry: Entry): Omit<ExtractedProject, 'evidence'> | null {
+function readProject(entry: Entry) {
   const named = readName(entry)
+  // what it was called until this meeting
   return named && { ...named, formerly: trimClip(entry.formerly, 120) }
 }
 
-function readPerson(entry: Entry): Omit<ExtractedPerson, 'evidence'> | null {
+function readPerson(entry: Entry) {
   const named = readName(entry)
   return named && { ...named, speaker: numberIn(entry.speaker), org: trimClip(entry.org, 120) }
 }
 
-function readMention(entry: Entry): Omit<CommitmentMention, 'evidence'> | null {
+function readMention(entry: Entry) {
   const statement = trimClip(entry.statement, 400)
   if (!statement) return null
   return {
     statement,
     owner: trimClip(entry.owner, 120),
+    /** The key under which the prompt showed the promise: "C3". */
     ref: normalizeRef(entry.commitment),
+    /** The new date of a promise that was moved. */
     due: normalizePartialDate(entry.due),
   }
 }
 
-function readWithdrawal(entry: Entry): Omit<Withdrawal, 'evidence'> | null {
+function readWithdrawal(entry: Entry) {
   const mention = readMention({ ...entry, statement: entry.statement || entry.promise })
+  // who does it instead
   return mention && { ...mention, by: trimClip(entry.by, 120) }
 }
 

@@ -1,7 +1,6 @@
 import { parseLlmJson } from '../../../../common/language-model/model-json.ts'
 import { isRecord, listOf } from '../../../../common/values.ts'
-import { isOff, normalizePartialDate, verifiedEvidence } from './parse-reply.ts'
-import type { ExtractedItem } from './reply.ts'
+import { type ExtractedItem, isOff, normalizePartialDate, verifiedEvidence } from './parse-reply.ts'
 import type { ExtractionWindow } from './windows.ts'
 
 const MOST_SHOWN = 30
