@@ -2,7 +2,7 @@ import { isRecord } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { nowIso } from '../db/times.ts'
-import { changesOf, getProposalRow, quotedId } from '../rows/proposals.ts'
+import { changesOf, getProposalRow, quotedId, saveChanges } from '../rows/proposals.ts'
 import { ENDS, LINKS, OTHER_REFERENCES } from '../rows/references.ts'
 import { createUndo, type MovedRows, readUndo } from '../rows/undo-records.ts'
 import { waitingProposals } from '../rows/waiting-changes.ts'
@@ -111,7 +111,7 @@ export function moveRowsBack(db: MemoryDb, fromId: string, intoId: string): bool
     const changes = changesOf(row).map(change =>
       withIdBack(change, changesBefore.get(change.changeId), fromId, intoId),
     )
-    db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), row.id)
+    saveChanges(db, row.id, changes)
   }
   db.run('DELETE FROM undo WHERE token = ?', tokenFor(fromId))
   return true

@@ -3,6 +3,7 @@ import type { ProjectOverview } from '../../../common/memory/views.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { nowIso } from '../db/times.ts'
+import { linkToProject } from '../review/file-under-project.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { insertItem } from '../rows/items.ts'
@@ -46,20 +47,13 @@ export async function createProject(ctx: MemoryContext, request: NewProject): Pr
   return projectSummary(ctx.readCtx(), project)
 }
 
-/** An unlinked meeting keeps a "rejected" row, so that project detection doesn't link it again. */
 export function setMeetingProject(ctx: MemoryContext, change: MeetingProjectChange): boolean {
   const { db } = ctx
   const { meetingId, projectId, linked } = change
   const project = getEntityRow(db, projectId)
   if (!project) throw new Error('project-not-found')
   db.tx(() => {
-    db.run(
-      `INSERT INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, 1, 'user', ?)
-       ON CONFLICT (meeting_id, project_id) DO UPDATE SET status = excluded.status, origin = 'user'`,
-      meetingId,
-      projectId,
-      linked ? 'active' : 'rejected',
-    )
+    linkToProject(db, meetingId, projectId, linked ? 'active' : 'rejected')
     insertAudit(db, {
       op: linked ? 'link_project' : 'unlink_project',
       targetType: 'meeting_link',

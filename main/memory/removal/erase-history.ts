@@ -2,8 +2,9 @@ import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow, ProposalRow } from '../db/row-types.ts'
 import { getItemRow } from '../rows/items.ts'
-import { AWAITS_REVIEW, changesOf, isUndecided, quotedId } from '../rows/proposals.ts'
+import { changesOf, isUndecided, quotedId, saveChanges } from '../rows/proposals.ts'
 import { getRelationRow } from '../rows/relations.ts'
+import { editWaitingChanges } from '../rows/waiting-changes.ts'
 import type { Mentions } from './name-mentions.ts'
 
 interface ErasedEntity {
@@ -74,28 +75,17 @@ function eraseProposals(db: MemoryDb, entity: ErasedEntity, tellsOf: (text: stri
       : changesOf(row)
           .filter(change => !isAbout(change, ids, mentions) && !hasLostTarget(db, change))
           .map(change => withoutIds(change, ids))
-    if (keepChanges(db, row, kept)) continue
-    erased.push(row.id)
+    saveChanges(db, row.id, kept)
+    if (kept.length === 0) erased.push(row.id)
   }
   return erased
 }
 
 /** What waits for review and is about the entity; the other changes of the same proposals stay. */
 export function dropWaitingChanges(db: MemoryDb, ids: readonly string[], mentions: Mentions): void {
-  for (const row of db.all<ProposalRow>(`SELECT * FROM proposals WHERE ${AWAITS_REVIEW}`)) {
-    const changes = changesOf(row)
-    const kept = changes.filter(
-      change => !isUndecided(change) || !(isAbout(change, ids, mentions) || hasLostTarget(db, change)),
-    )
-    if (kept.length < changes.length) keepChanges(db, row, kept)
-  }
-}
-
-/** False when nothing is left of the proposal, which then goes. */
-function keepChanges(db: MemoryDb, { id }: ProposalRow, kept: ProposalChange[]): boolean {
-  if (kept.length === 0) db.run('DELETE FROM proposals WHERE id = ?', id)
-  else db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(kept), id)
-  return kept.length > 0
+  editWaitingChanges(db, '', change =>
+    isAbout(change, ids, mentions) || hasLostTarget(db, change) ? [] : change,
+  )
 }
 
 /** That somebody said it, or is one of several whom a name may mean, doesn't make it about them. */

@@ -92,18 +92,12 @@ export function acceptProjectLink(decided: Decided): void {
   auditDecision(decided, { targetType: 'meeting_link', targetId: meetingId })
 }
 
-/** As the user's link, later extractions leave it alone. */
 export function rejectProjectLink({ db, change: { meetingId, projectId }, result }: Decided): void {
-  result.rejected.projectLinks.push(
-    ...db.all<MeetingProjectRow>(
-      'SELECT * FROM meeting_projects WHERE meeting_id = ? AND project_id = ?',
-      meetingId,
-      projectId,
-    ),
-  )
-  db.run(
-    `UPDATE meeting_projects SET status = 'rejected', origin = 'user' WHERE meeting_id = ? AND project_id = ?`,
+  const links = db.all<MeetingProjectRow>(
+    'SELECT * FROM meeting_projects WHERE meeting_id = ? AND project_id = ?',
     meetingId,
     projectId,
   )
+  result.rejected.projectLinks.push(...links)
+  for (const { meeting_id, project_id } of links) linkToProject(db, meeting_id, project_id, 'rejected')
 }

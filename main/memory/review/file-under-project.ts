@@ -1,16 +1,20 @@
 import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import type { MeetingProjectRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { editWaitingChanges } from '../rows/waiting-changes.ts'
+import { insertRow } from '../rows/write-row.ts'
 
-export function linkToProject(db: MemoryDb, meetingId: string, projectId: string): void {
-  db.run(
-    `INSERT INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, 1, 'user', 'active')
-     ON CONFLICT DO UPDATE SET score = 1, origin = 'user', status = 'active'`,
-    meetingId,
-    projectId,
-  )
+/** On the user's word. A "rejected" link keeps later readings from linking the meeting again. */
+export function linkToProject(
+  db: MemoryDb,
+  meetingId: string,
+  projectId: string,
+  status: MeetingProjectRow['status'] = 'active',
+): void {
+  const link = { meeting_id: meetingId, project_id: projectId, score: 1, origin: 'user', status }
+  insertRow(db, 'meeting_projects', link, 'OR REPLACE')
 }
 
 /** Gives a project that was only a name until now the meetings, and the items from the lines, that spoke of it. */

@@ -49,6 +49,17 @@ export function changesOf(row: Pick<ProposalRow, 'changes_json'>): ProposalChang
   return Array.isArray(changes) ? changes : []
 }
 
+/** One that has no change left goes. */
+export function saveChanges(db: MemoryDb, id: string, changes: readonly ProposalChange[]): void {
+  if (changes.length === 0) db.run('DELETE FROM proposals WHERE id = ?', id)
+  else
+    db.run(
+      'UPDATE proposals SET changes_json = ?1 WHERE id = ?2 AND changes_json <> ?1',
+      JSON.stringify(changes),
+      id,
+    )
+}
+
 export function isUndecided(change: ProposalChange): boolean {
   return (change.decision ?? 'pending') === 'pending'
 }

@@ -4,7 +4,7 @@ import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getItemRow } from './items.ts'
-import { changesOf, getProposalRow, isUndecided, quotedId } from './proposals.ts'
+import { changesOf, getProposalRow, isUndecided, quotedId, saveChanges } from './proposals.ts'
 import { insertRow } from './write-row.ts'
 
 /** A new project's evidence also tells which items belong to it. */
@@ -36,21 +36,21 @@ export function corroborateWaitingChange(
     if (!same) continue
     const limit = same.entity?.kind === 'project' ? MOST_PROJECT_LINES : undefined
     same.evidence = mergeEvidence(same.evidence ?? [], evidence, limit)
-    db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), proposal.id)
+    saveChanges(db, proposal.id, changes)
     return true
   }
   return false
 }
 
-/** Rewrites the undecided changes of the waiting proposals that hold `text`. */
+/** Rewrites the undecided changes of the waiting proposals that hold `text`; those answered with `[]` go. */
 export function editWaitingChanges(
   db: MemoryDb,
   text: string,
-  edit: (change: ProposalChange) => ProposalChange,
+  edit: (change: ProposalChange) => ProposalChange | [],
 ): void {
   for (const proposal of waitingProposals(db, text)) {
-    const changes = changesOf(proposal).map(change => (isUndecided(change) ? edit(change) : change))
-    db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(changes), proposal.id)
+    const changes = changesOf(proposal).flatMap(change => (isUndecided(change) ? edit(change) : change))
+    saveChanges(db, proposal.id, changes)
   }
 }
 
@@ -74,21 +74,12 @@ export function restoreWithdrawnChanges(db: MemoryDb, before: readonly ProposalR
     if (insertRow(db, 'proposals', row, 'OR IGNORE')) continue
     const changes = changesOf(getProposalRow(db, row.id)!)
     const withdrawn = changesOf(row).filter(old => !changes.some(({ changeId }) => changeId === old.changeId))
-    db.run(
-      'UPDATE proposals SET changes_json = ? WHERE id = ?',
-      JSON.stringify([...changes, ...withdrawn]),
-      row.id,
-    )
+    saveChanges(db, row.id, [...changes, ...withdrawn])
   }
 }
 
-/** Takes a waiting change out of its proposal, and the proposal away when nothing is left of it. */
 export function withdrawChange(db: MemoryDb, changeId: string): void {
-  for (const proposal of waitingProposals(db, quotedId(changeId))) {
-    const rest = changesOf(proposal).filter(change => change.changeId !== changeId)
-    if (rest.length === 0) db.run('DELETE FROM proposals WHERE id = ?', proposal.id)
-    else db.run('UPDATE proposals SET changes_json = ? WHERE id = ?', JSON.stringify(rest), proposal.id)
-  }
+  editWaitingChanges(db, quotedId(changeId), change => (change.changeId === changeId ? [] : change))
 }
 
 /** Each transcript line once. */
