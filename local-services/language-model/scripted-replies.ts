@@ -19,15 +19,13 @@ export interface ScriptedReply {
   held?: boolean
 }
 
-/** Takes the first reply that was ordered for one of these names. */
-type TakeScripted = (...names: string[]) => ScriptedReply | undefined
-
-export function scriptedReplies(): { take: TakeScripted; released: () => Promise<void>; routes: Route[] } {
+export function scriptedReplies() {
   const waiting: ScriptedReply[] = []
   let hold = Promise.withResolvers<void>()
   return {
     released: () => hold.promise,
-    take: (...names) => {
+    /** Takes the first reply that was ordered for one of these names. */
+    take: (...names: string[]) => {
       const index = waiting.findIndex(reply => !reply.for || names.includes(reply.for))
       return index < 0 ? undefined : waiting.splice(index, 1)[0]
     },
@@ -51,6 +49,6 @@ export function scriptedReplies(): { take: TakeScripted; released: () => Promise
           return json({})
         },
       },
-    ],
+    ] satisfies Route[],
   }
 }

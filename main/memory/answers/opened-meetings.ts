@@ -11,11 +11,6 @@ import type { MemoryContext } from '../context/context.ts'
 const OPEN_MEETINGS_PER_REQUEST = 3
 const OPENED_EXCERPT_BUDGET = 12_000
 
-interface ExcerptLine {
-  start: number
-  text: string
-}
-
 /** Every meeting but those that the user excluded. */
 export async function includedMeetings(ctx: MemoryContext): Promise<MeetingIndexEntry[]> {
   const excluded = new Set(ctx.identity.store.excludedMeetingIds)
@@ -55,7 +50,7 @@ export async function openMeetings(
  * around each hit. Room that is left goes to what follows the beginning and precedes the end.
  */
 export function excerptTranscript(
-  lines: readonly ExcerptLine[],
+  lines: ReadonlyArray<{ start: number; text: string }>,
   hitTimes: readonly number[],
   budget: number,
 ): string {
