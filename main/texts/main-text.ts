@@ -6,7 +6,6 @@ import {
   type TextParams,
 } from '../../common/text-lookup.ts'
 import { escapeRegExp } from '../../common/values.ts'
-import { Listeners } from '../basics/listeners.ts'
 import { MainTextsEn } from './en.ts'
 import { MainTextsJa } from './ja.ts'
 
@@ -17,7 +16,7 @@ export const MainTexts = { en: MainTextsEn, ja: MainTextsJa }
 
 let known: RegExp | undefined
 let languageProvider: () => string = () => 'en'
-const languageChanged = new Listeners('texts')
+const listeners = new Set<() => void>()
 
 /** Text in that language, else in English, else the key itself. */
 function lookupMainText(language: string, key: string, params?: TextParams): string {
@@ -54,8 +53,17 @@ export function currentLanguage(): string {
   }
 }
 
-export const onLanguageChange = languageChanged.add
+export function onLanguageChange(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
 
 export function notifyLanguageChange(): void {
-  languageChanged.tell()
+  for (const listener of listeners) {
+    try {
+      listener()
+    } catch (error) {
+      console.warn('[Texts] a menu could not follow the new language:', error)
+    }
+  }
 }
