@@ -3,7 +3,7 @@ import type { RecoveryPrompt } from '../../../bridge/e2ee.ts'
 import { withTimeout } from '../../../common/timers.ts'
 import { isRecord } from '../../../common/values.ts'
 import { checkedAccountId } from '../../basics/account-scope.ts'
-import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
+import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
 import { Listeners } from '../../basics/listeners.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { type BackendClient, BackendError } from '../backend-client.ts'
@@ -170,7 +170,7 @@ export class RecoveryReminderService {
   }
 
   async #writeState(userId: string, state: RecoveryReminderState): Promise<void> {
-    await replaceJsonFile(this.#file(userId), state, { mode: 0o600 }).catch(() => {})
+    await changeJsonFile<object>(this.#file(userId), isRecord, () => state).catch(() => {})
   }
 
   #file(userId: string): string {

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import type { MigrationFailure, MigrationProgress } from '../../../bridge/e2ee.ts'
-import { messageOf } from '../../../common/values.ts'
+import { isRecord, messageOf } from '../../../common/values.ts'
 import { checkedAccountId } from '../../basics/account-scope.ts'
-import { readJson, replaceJsonFile } from '../../basics/atomic-file.ts'
+import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { isEncryptedMediaUrl } from '../../library/media-url.ts'
 import type { ActiveSync, MeetingCloudSync } from '../meetings/meeting-cloud-sync.ts'
 import type { MigrationRow } from '../meetings/meeting-table.ts'
@@ -193,7 +193,7 @@ export class E2eeMigration {
   async #load(): Promise<MigrationJournal> {
     const { deps, userId } = this.#session
     for (const path of [this.#path(), join(deps.userData, SHARED_JOURNAL)]) {
-      const stored = await readJson(path).catch(() => null)
+      const stored = await readJsonFile(path, isRecord)
       if (isJournalOf(stored, userId)) return stored
     }
     return newJournal(userId)
