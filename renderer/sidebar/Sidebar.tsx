@@ -127,7 +127,7 @@ export function Sidebar() {
           onClick={() => setCurrentView(view === 'settings' ? 'home' : 'settings')}
         />
       </header>
-      <Button variant="secondary" className={styles.newMeeting} onClick={goHome}>
+      <Button variant="secondary" onClick={goHome}>
         <Plus size={16} />
         {t('sidebar.newMeeting')}
       </Button>
