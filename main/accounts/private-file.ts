@@ -1,15 +1,17 @@
-import { closeSync, fchmodSync, openSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { temporaryName } from '../basics/atomic-file.ts'
 
 /**
- * Writes a small file in place that only the user can read, also when it was open to others before. It returns
- * when the text is written, because the process may end right after a sign-in.
+ * Replaces a small file by one that only the user can read; when that fails, it stays as it was. It returns when the
+ * text is written, because the process may end right after a sign-in.
  */
 export function writePrivateFile(path: string, text: string): void {
-  const file = openSync(path, 'w', 0o600)
+  const temporary = temporaryName(path)
   try {
-    fchmodSync(file, 0o600)
-    writeFileSync(file, text)
-  } finally {
-    closeSync(file)
+    writeFileSync(temporary, text, { mode: 0o600 })
+    renameSync(temporary, path)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
   }
 }

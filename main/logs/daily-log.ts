@@ -3,10 +3,6 @@ import { join } from 'node:path'
 
 const levels = { log: 'INFO', warn: 'WARN', error: 'ERROR' } as const
 
-function dailyLogName(now = new Date()): string {
-  return `pellwyn-${now.toISOString().slice(0, 10)}.log`
-}
-
 /**
  * From now on everything printed on the console also stands in the day's file, in the order it was printed. Unless
  * `verbose`, the terminal shows only warnings and errors.
@@ -22,9 +18,9 @@ export function startDailyLog(folder: string, verbose: boolean): void {
     console[output] = (...args: unknown[]) => {
       if (verbose || output !== 'log') print(...args)
       try {
-        const now = new Date()
-        const line = `[${now.toISOString()}] [${levels[output]}] ${args.map(asText).join(' ')}\n`
-        appendFileSync(join(folder, dailyLogName(now)), line)
+        const now = new Date().toISOString()
+        const line = `[${now}] [${levels[output]}] ${args.map(asText).join(' ')}\n`
+        appendFileSync(join(folder, `pellwyn-${now.slice(0, 10)}.log`), line)
       } catch {
         // a full disk must not stop what is being logged
       }
