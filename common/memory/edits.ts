@@ -2,28 +2,18 @@
 import type { MemoryItem } from './records.ts'
 
 export type ItemPatch = Partial<
-  Pick<
+  Omit<
     MemoryItem,
-    | 'kind'
-    | 'epistemic'
-    | 'status'
-    | 'subjectId'
-    | 'predicate'
-    | 'statement'
-    | 'objectText'
-    | 'objectEntityId'
-    | 'contextProjectId'
-    | 'contextOrgId'
-    | 'validFrom'
-    | 'validTo'
-    | 'observedAt'
-    | 'supersedes'
-    | 'supersededBy'
-    | 'conflictGroup'
-    | 'confidence'
-    | 'ownerId'
-    | 'counterpartyId'
-    | 'dueDate'
+    | 'id'
+    | 'origin'
+    | 'sticky'
+    | 'subjectName'
+    | 'ownerName'
+    | 'counterpartyName'
+    | 'commitmentState'
+    | 'evidence'
+    | 'createdAt'
+    | 'updatedAt'
   > & { proposalId: string | null }
 >
 

@@ -6,9 +6,6 @@ export type SqlValue = string | number | boolean | Uint8Array | Int8Array | null
 type Row = Record<string, unknown>
 type Synchronous<T> = T extends PromiseLike<unknown> ? never : T
 
-/** Lists of ids make a text for each length; the cache must not grow with them all day. */
-const MOST_STATEMENTS = 1_000
-
 /**
  * The one write connection to an account's memory. Everything that uses the memory shares it, so a write by
  * anybody is seen by all at once and invalidates every memoised value. After `close` every call fails with
@@ -145,7 +142,6 @@ export class MemoryDb {
     const connection = this.#handle()
     let statement = this.#statements.get(sql)
     if (!statement) {
-      if (this.#statements.size >= MOST_STATEMENTS) this.#statements.clear()
       statement = connection.prepare(sql)
       this.#statements.set(sql, statement)
     }
@@ -155,11 +151,6 @@ export class MemoryDb {
   #changeCount(): number {
     return this.scalar('SELECT total_changes()') ?? 0
   }
-}
-
-/** "?, ?, ?" for a list of values. */
-export function placeholders(values: readonly unknown[]): string {
-  return values.map(() => '?').join(', ')
 }
 
 /** Whole numbers are bound as integers: as reals they would read "7.0" in a text column. */

@@ -4,8 +4,6 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '../../../common/values.ts'
 import { CHECKPOINT, type ReaderAnswer, type ReaderQuery } from './reader.ts'
 
-const MOST_STATEMENTS = 200
-
 const connection = new DatabaseSync(workerData, { readOnly: true, timeout: 5_000 })
 connection.exec('PRAGMA temp_store = MEMORY')
 const statements = new Map<string, StatementSync>()
@@ -17,7 +15,6 @@ function answer({ id, sql, params }: ReaderQuery): ReaderAnswer {
     if (sql === CHECKPOINT) return { id, rows: checkpoint() }
     let statement = statements.get(sql)
     if (!statement) {
-      if (statements.size > MOST_STATEMENTS) statements.clear()
       statement = connection.prepare(sql)
       statements.set(sql, statement)
     }

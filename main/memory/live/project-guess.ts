@@ -2,7 +2,7 @@ import { DAY_MS } from '../../../common/clock.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { ProjectGuess } from '../../../common/memory/live.ts'
 import type { ReadContext } from '../context/context.ts'
-import { placeholders } from '../db/memory-db.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
 import { dayOf } from '../db/times.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import { roundScore } from '../search/names/candidates.ts'
@@ -18,9 +18,9 @@ export function guessMeetingProject(
   const activity = db.all<{ id: string; members: number; last: string }>(
     `SELECT p.project_id AS id, COUNT(DISTINCT e.entity_id) AS members, MAX(m.date) AS last
      FROM meeting_entities e JOIN meeting_projects p ON p.meeting_id = e.meeting_id JOIN meetings m ON m.id = e.meeting_id
-     WHERE e.entity_id IN (${placeholders(personIds)}) AND e.role = 'attendee' AND p.status = 'active' AND m.excluded = 0
+     WHERE e.entity_id IN ${ID_LIST} AND e.role = 'attendee' AND p.status = 'active' AND m.excluded = 0
      GROUP BY p.project_id`,
-    ...personIds,
+    idList(personIds),
   )
   const spoken = normalizeNameKey(recentText)
   return listEntityRows(db, { kind: 'project' })

@@ -3,8 +3,8 @@ import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { SpeakerQuestion, SpeakerResolution } from '../../../common/memory/live.ts'
 import type { MemoryContext } from '../context/context.ts'
-import { type MemoryDb, placeholders } from '../db/memory-db.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
+import { metBefore } from '../rows/meetings.ts'
 import { nameTombstone } from '../rows/tombstones.ts'
 import { candidateVerdict, scoreCandidates } from '../search/names/candidates.ts'
 import { candidateEvidence } from '../search/names/role-line.ts'
@@ -31,11 +31,7 @@ export function resolveSpeaker(
         ),
       ),
       explicitLink: linkedEntityIds.includes(id),
-      coAttendeeOverlap: metBefore(
-        db,
-        id,
-        linkedEntityIds.filter(other => other !== id && other !== SELF_ID),
-      ),
+      coAttendeeOverlap: metBefore(db, id, linkedEntityIds),
     }),
   )
   const candidates = scoreCandidates(evidence)
@@ -65,15 +61,4 @@ function matchingPeople({ db, identity }: MemoryContext, name: string, key: stri
     return similar.includes(id) ? [[id, 'similar']] : []
   })
   return new Map(matches)
-}
-
-/** How many of the others have been in a meeting with this person. */
-function metBefore(db: MemoryDb, personId: string, otherIds: string[]): number {
-  const count = db.scalar(
-    `SELECT COUNT(DISTINCT b.entity_id) FROM meeting_entities a JOIN meeting_entities b ON b.meeting_id = a.meeting_id
-     WHERE a.entity_id = ? AND a.role = 'attendee' AND b.role = 'attendee' AND b.entity_id IN (${placeholders(otherIds)})`,
-    personId,
-    ...otherIds,
-  )
-  return count ?? 0
 }

@@ -1,5 +1,6 @@
+import { ID_LIST, idList } from '../db/id-list.ts'
 /** Thins out a full-text query: in a large memory, terms that occur nearly everywhere cost more time than they tell. */
-import { type MemoryDb, placeholders } from '../db/memory-db.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
 
 type Vocabulary = 'items_vocab' | 'segments_vocab'
 type Frequencies = Map<string, number>
@@ -24,7 +25,7 @@ export function pruneCommonTerms(
   const df = docFrequencyCache(db, table, rowCount)
   const unknown = terms.filter(term => !df.has(term))
   try {
-    if (unknown.length > 0) remember(df, db.all<TermRow>(frequencyQuery(table, unknown), ...unknown))
+    remember(df, db.all<TermRow>(frequencyQuery(table), idList(unknown)))
   } catch {
     return terms
   }
@@ -49,14 +50,10 @@ export async function pruneCommonTermsAsync(
   keep = 3,
   mostRowsRead = MOST_ROWS_READ,
 ): Promise<string[]> {
-  if (terms.length <= keep || rowCount < FEWEST_ROWS) return terms
-  const df = docFrequencyCache(db, table, rowCount)
-  const unknown = terms.filter(term => !df.has(term))
-  try {
-    if (unknown.length > 0)
-      remember(df, await db.allAsync<TermRow>(frequencyQuery(table, unknown), ...unknown))
-  } catch {
-    return terms
+  if (terms.length > keep && rowCount >= FEWEST_ROWS) {
+    const df = docFrequencyCache(db, table, rowCount)
+    const unknown = terms.filter(term => !df.has(term))
+    remember(df, await db.allAsync<TermRow>(frequencyQuery(table), idList(unknown)).catch(() => []))
   }
   return pruneCommonTerms(db, table, rowCount, terms, keep, mostRowsRead)
 }
@@ -73,9 +70,7 @@ function docFrequencyCache(db: MemoryDb, table: Vocabulary, rowCount: number): F
   return df
 }
 
-function frequencyQuery(table: Vocabulary, terms: string[]): string {
-  return `SELECT term, doc FROM ${table} WHERE term IN (${placeholders(terms)})`
-}
+const frequencyQuery = (table: Vocabulary) => `SELECT term, doc FROM ${table} WHERE term IN ${ID_LIST}`
 
 /** A term found nowhere isn't cached: the next meeting may be the first to use it, and then it is the best one. */
 function remember(df: Frequencies, rows: TermRow[]): void {

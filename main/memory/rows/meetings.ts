@@ -1,3 +1,5 @@
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingRow } from '../db/row-types.ts'
 
@@ -31,4 +33,16 @@ export function unindexedMeetingIds(db: MemoryDb): string[] {
     `SELECT substr(key, 7) AS meeting_id FROM jobs
      WHERE key GLOB 'index:*' AND NOT EXISTS (SELECT 1 FROM meetings WHERE id = substr(key, 7))`,
   )
+}
+
+/** How many of the others, but for the user, have been in a meeting with this person. */
+export function metBefore(db: MemoryDb, personId: string, otherIds: Iterable<string>): number {
+  const others = [...otherIds].filter(id => id !== personId && id !== SELF_ID)
+  const count = db.scalar(
+    `SELECT COUNT(DISTINCT other.entity_id) FROM meeting_entities own JOIN meeting_entities other USING (meeting_id)
+     WHERE own.entity_id = ? AND own.role = 'attendee' AND other.role = 'attendee' AND other.entity_id IN ${ID_LIST}`,
+    personId,
+    idList(others),
+  )
+  return count ?? 0
 }

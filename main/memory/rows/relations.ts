@@ -1,4 +1,5 @@
-import type { MemoryOrigin, RelationStatus, RelationType } from '../../../common/memory/records.ts'
+import type { ProposedRelation } from '../../../common/memory/proposals.ts'
+import type { MemoryOrigin, RelationStatus } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
@@ -6,15 +7,8 @@ import { nowIso, today } from '../db/times.ts'
 import { deleteEvidenceOf, RELATION_NOT_EXCLUDED } from './evidence.ts'
 import { insertRow, updateRow } from './write-row.ts'
 
-type RelationFields = {
-  fromId: string
+interface RelationFields extends Omit<ProposedRelation, 'toId' | 'toName' | 'toKind'> {
   toId: string
-  type: RelationType
-  label?: string | null
-  role?: string | null
-  contextId?: string | null
-  validFrom?: string | null
-  validTo?: string | null
   status: RelationStatus
   origin: MemoryOrigin
   sticky: boolean

@@ -2,7 +2,6 @@ import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import { isGenericSpeakerLabel } from '../../../../common/speakers/speaker-labels.ts'
-import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { chosenNamesake } from '../../rows/chosen-namesake.ts'
 import {
@@ -11,6 +10,7 @@ import {
   organisationCalled,
   withoutNamesakeProjects,
 } from '../../rows/entities.ts'
+import { metBefore } from '../../rows/meetings.ts'
 import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
@@ -157,19 +157,12 @@ function candidateFacts(
   ids: string[],
   exact: boolean,
 ): CandidateEvidence[] {
-  return ids.map(id => {
-    const coAttendeeOverlap = db.scalar(
-      `SELECT COUNT(DISTINCT other.entity_id) FROM meeting_entities own JOIN meeting_entities other USING (meeting_id)
-       WHERE own.entity_id = ? AND own.role = 'attendee' AND other.role = 'attendee' AND other.entity_id IN ${ID_LIST}`,
-      id,
-      idList([...attendees].filter(other => other !== id && other !== SELF_ID)),
-    )!
-    const disambiguator = roleDisambiguator(db, id, names)
-    return candidateEvidence(db, names, id, {
+  return ids.map(id =>
+    candidateEvidence(db, names, id, {
       exact,
       attendee: attendees.has(id),
-      coAttendeeOverlap,
-      disambiguator,
-    })
-  })
+      coAttendeeOverlap: metBefore(db, id, attendees),
+      disambiguator: roleDisambiguator(db, id, names),
+    }),
+  )
 }

@@ -7,8 +7,9 @@ import type {
 import { inBackground } from '../../../basics/in-background.ts'
 import { CodedError } from '../../../basics/requests.ts'
 import type { MemoryContext } from '../../context/context.ts'
+import { ID_LIST, idList } from '../../db/id-list.ts'
 import { newId } from '../../db/ids.ts'
-import { type MemoryDb, placeholders } from '../../db/memory-db.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
 import { deviceId } from '../../db/meta.ts'
 import { nowIso, utcDayOf } from '../../db/times.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
@@ -124,8 +125,8 @@ export class ResearchRunner {
   /** A task that a crash or a quit cut off runs once more from its beginning; cut off again, it stays "interrupted". */
   recover(): void {
     const rows = this.#db.all<TaskRow>(
-      `SELECT * FROM research_tasks WHERE deleted_at IS NULL AND status IN (${placeholders(ACTIVE)}, 'interrupted') ORDER BY id`,
-      ...ACTIVE,
+      `SELECT * FROM research_tasks WHERE deleted_at IS NULL AND status IN ${ID_LIST} ORDER BY id`,
+      idList([...ACTIVE, 'interrupted']),
     )
     for (const row of rows) {
       const scope = scopeOf(row)
