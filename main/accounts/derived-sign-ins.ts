@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { sameAddress } from '../../common/auth.ts'
-import { listOf, parseJson } from '../../common/values.ts'
-import { writePrivateFile } from './private-file.ts'
+import { listOf } from '../../common/values.ts'
+import { readPrivateJson, writePrivateFile } from './private-file.ts'
 
 /** The addresses, as hashes, for which the backend is known to have the derived password and must never get the typed one. */
 export class DerivedSignIns {
@@ -26,12 +25,8 @@ export class DerivedSignIns {
   }
 
   #read(): unknown[] {
-    try {
-      const stored = parseJson(readFileSync(this.#file, 'utf8'))
-      return listOf(stored)
-    } catch {
-      return []
-    }
+    const stored = readPrivateJson(this.#file)
+    return listOf(stored)
   }
 }
 

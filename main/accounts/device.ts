@@ -1,11 +1,10 @@
 import { execFile } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { arch, hostname, release } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { isRecord } from '../../common/values.ts'
-import { writePrivateFile } from './private-file.ts'
+import { fieldsOf } from '../../common/values.ts'
+import { readPrivateJson, writePrivateFile } from './private-file.ts'
 
 /** What the backend learns of this computer with counts, failure reports and support tickets. */
 export interface DeviceContext {
@@ -116,12 +115,8 @@ async function systemName(platform: NodeJS.Platform): Promise<string> {
 }
 
 function storedId(file: string): string | null {
-  try {
-    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return isRecord(stored) && typeof stored.id === 'string' && DEVICE_ID.test(stored.id) ? stored.id : null
-  } catch {
-    return null
-  }
+  const { id } = fieldsOf(readPrivateJson(file))
+  return typeof id === 'string' && DEVICE_ID.test(id) ? id : null
 }
 
 function newId(file: string): string {

@@ -1,7 +1,7 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, messageOf, parseJson } from '../../common/values.ts'
-import { writePrivateFile } from './private-file.ts'
+import { readPrivateJson, writePrivateFile } from './private-file.ts'
 
 export function authSessionPath(userData: string): string {
   return join(userData, 'auth-session.bin')
@@ -48,7 +48,7 @@ export class SessionFileStorage {
 
   #load(): Values {
     if (this.#values) return this.#values
-    const { backend = this.#backendId, others = '{}', ...last } = readTexts(this.#file)
+    const { backend = this.#backendId, others = '{}', ...last } = textsOf(readPrivateJson(this.#file))
     const all = { ...textsByName(others), ...(Object.keys(last).length ? { [backend]: last } : {}) }
     const { [this.#backendId]: own = {}, ...rest } = all
     this.#others = rest
@@ -63,14 +63,6 @@ export class SessionFileStorage {
     } catch (error) {
       console.warn('[Auth] failed to persist session:', messageOf(error))
     }
-  }
-}
-
-function readTexts(file: string): Values {
-  try {
-    return textsOf(JSON.parse(readFileSync(file, 'utf8')))
-  } catch {
-    return {}
   }
 }
 

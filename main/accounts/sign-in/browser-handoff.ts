@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type HandoffEvent, sameAddress } from '../../../common/auth.ts'
 import { AAD_HANDOFF_PREFIX } from '../../../common/key-labels.ts'
-import { isRecord, isText } from '../../../common/values.ts'
+import { fieldsOf, isRecord, isText } from '../../../common/values.ts'
 import { isSameSecret } from '../../../platform/same-secret.ts'
 import { logError } from '../../basics/error-log.ts'
 import { Listeners } from '../../basics/listeners.ts'
@@ -11,7 +11,7 @@ import type { AuthClient, Session } from '../auth-client.ts'
 import type { AuthService } from '../auth-service.ts'
 import type { DeviceContext } from '../device.ts'
 import type { KeyService } from '../keys/key-service.ts'
-import { writePrivateFile } from '../private-file.ts'
+import { readPrivateJson, writePrivateFile } from '../private-file.ts'
 import { base64UrlDecode } from '../sealing/encodings.ts'
 import { unwrapKey } from '../sealing/sealed.ts'
 import { linkKind } from './sign-in-links.ts'
@@ -226,13 +226,9 @@ export class BrowserHandoff {
 }
 
 function storedHandoff(file: string): PendingHandoff | null {
-  try {
-    const { state, verifier, kx, expires, startedEventPending } = JSON.parse(readFileSync(file, 'utf8'))
-    const complete = isText(state) && isText(verifier) && isText(kx) && typeof expires === 'number'
-    return complete
-      ? { state, verifier, kx, expires, startedEventPending: startedEventPending === true }
-      : null
-  } catch {
-    return null
-  }
+  const { state, verifier, kx, expires, startedEventPending } = fieldsOf(readPrivateJson(file))
+  const isComplete = isText(state) && isText(verifier) && isText(kx) && typeof expires === 'number'
+  return isComplete
+    ? { state, verifier, kx, expires, startedEventPending: startedEventPending === true }
+    : null
 }

@@ -1,6 +1,7 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fieldsOf } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
+import { readPrivateJson } from '../../accounts/private-file.ts'
 import { replaceJsonFile } from '../../basics/atomic-file.ts'
 
 /** Lets the backend turn the live engine off for everybody. Its last answer holds while it can't be reached. */
@@ -15,11 +16,7 @@ export class ServerSwitch {
   }
 
   isOn(): boolean {
-    try {
-      this.#isOn ??= JSON.parse(readFileSync(this.#file, 'utf8')).enabled !== false
-    } catch {
-      this.#isOn = true
-    }
+    this.#isOn ??= fieldsOf(readPrivateJson(this.#file)).enabled !== false
     return this.#isOn
   }
 
