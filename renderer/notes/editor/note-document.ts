@@ -8,7 +8,7 @@ import type { Node } from '@tiptap/pm/model'
 import { noteSchema as schema } from './note-schema.ts'
 import { readMarkdown, unescapeMarkdown } from './read-markdown.ts'
 import { isSameDocument } from './same-document.ts'
-import { isBlank, markerOf, type Style, writeBlock, writeItem } from './write-markdown.ts'
+import { bulletOf, isBlank, markerOf, type Style, writeBlock, writeItem } from './write-markdown.ts'
 
 interface Block {
   source: string
@@ -87,14 +87,14 @@ function writeChecked(block: Node, marker?: string): string {
 const writtenItems = new WeakMap<Node, { bullet: string; markdown: string }>()
 
 function writeItemChecked(list: Node, item: Node, index: number, marker: string): string {
-  const bullet = [list.type.name, (list.attrs.start ?? 0) + index, marker].join()
+  const bullet = bulletOf(list, index, marker)
   const cached = writtenItems.get(item)
   if (cached?.bullet === bullet) return cached.markdown
   const alone = list.type.create(
     { ...list.attrs, ...(list.attrs.start && { start: list.attrs.start + index }) },
     item,
   )
-  const markdown = check(alone, style => writeItem(list, index, style, marker))
+  const markdown = check(alone, style => writeItem(item, bullet, style))
   writtenItems.set(item, { bullet, markdown })
   return markdown
 }

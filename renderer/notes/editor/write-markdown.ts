@@ -30,13 +30,15 @@ export function writeBlock(block: Node, style: Style, marker = block.attrs.marke
     case 'noteSource':
       return block.textContent
     default:
-      return block.children.map((_, i) => writeItem(block, i, style, marker)).join('\n')
+      return block.children.map((item, i) => writeItem(item, bulletOf(block, i, marker), style)).join('\n')
   }
 }
 
-export function writeItem(list: Node, index: number, style: Style, marker: string): string {
-  const item = list.child(index)
-  const bullet = list.type.name === 'orderedList' ? `${list.attrs.start + index}${marker}` : marker
+export function bulletOf(list: Node, index: number, marker: string): string {
+  return isNumbered(list) ? `${list.attrs.start + index}${marker}` : marker
+}
+
+export function writeItem(item: Node, bullet: string, style: Style): string {
   const box = item.type.name === 'taskItem' ? `[${item.attrs.checked ? 'x' : ' '}] ` : ''
   const indent = ' '.repeat(bullet.length + 1)
   return `${bullet} ${box}${writeBlocks(item.children, style, box ? 'task' : 'item').replace(/\n(?=.)/g, `\n${indent}`)}`
@@ -49,9 +51,8 @@ function writeBlocks(blocks: readonly Node[], style: Style, container?: 'item' |
   for (const [i, block] of blocks.entries()) {
     const above = blocks[i - 1]
     marker = markerOf(block, above, marker)
-    const isEmpty = isBlank(block)
     const opensItem = container && i === 0 && blocks[1]?.type.name !== 'paragraph'
-    const text = isEmpty ? (opensItem ? '' : '&nbsp;') : writeBlock(block, style, marker)
+    const text = isBlank(block) && !opensItem ? '&nbsp;' : writeBlock(block, style, marker)
     markdown +=
       (i === 0 ? '' : canFollowDirectly(block, above!, container === 'item' && i === 1) ? '\n' : '\n\n') +
       text
