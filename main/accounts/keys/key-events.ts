@@ -58,7 +58,7 @@ export class KeyEventQueue {
         await this.#change(events => events.filter(event => !done.has(JSON.stringify(event))))
       }
     } catch {
-      // a file that can't be written would have the same events sent again and again
+      // what is left in the file goes with the next try, not at once: its disk may be full
     } finally {
       this.#flushing = false
     }

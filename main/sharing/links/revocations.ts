@@ -27,18 +27,19 @@ export class PendingRevocations {
     this.#account = account
   }
 
-  async enqueueRevocation(shareId: string, userId: string | null): Promise<void> {
-    if (!userId) return
-    await this.#change(list => [
+  /** False when it could not be stored. */
+  async enqueueRevocation(shareId: string, userId: string | null): Promise<boolean> {
+    if (!userId) return true
+    return this.#change(list => [
       ...list.filter(each => each.shareId !== shareId || each.userId !== userId),
       { shareId, userId },
     ])
   }
 
-  /** Returns once it is on disk. */
+  /** Returns once it is on disk. On a full one there is only this one try. */
   async revokeSoon(shareId: string, userId: string): Promise<void> {
-    await this.enqueueRevocation(shareId, userId)
-    void this.drainPendingRevocations(userId)
+    if (await this.enqueueRevocation(shareId, userId)) void this.drainPendingRevocations(userId)
+    else void this.#revoke(this.#account(), shareId)
   }
 
   /** Never fails. One drain runs at a time, and at most one more waits behind it. */
@@ -59,20 +60,29 @@ export class PendingRevocations {
     const pending = await readJsonFile(this.#path, isList).catch(() => null)
     for (const { shareId } of (pending ?? []).filter(each => each.userId === userId)) {
       if (scope.userId !== userId || scope.signal.aborted) break
-      try {
-        await this.#api.revokeShare(scope, shareId)
-        done.add(shareId)
-      } catch (error) {
-        console.warn('[Share] revoke still pending:', messageOf(error))
-      }
+      if (await this.#revoke(scope, shareId)) done.add(shareId)
     }
     if (done.size)
       await this.#change(list => list.filter(each => each.userId !== userId || !done.has(each.shareId)))
   }
 
-  async #change(change: (list: PendingRevocation[]) => PendingRevocation[]): Promise<void> {
-    await changeJsonFile(this.#path, isList, list => change(list ?? []), { compact: true }).catch(error =>
-      console.warn('[Share] could not persist pending revocations:', messageOf(error)),
-    )
+  async #revoke(scope: AccountScope, shareId: string): Promise<boolean> {
+    try {
+      await this.#api.revokeShare(scope, shareId)
+      return true
+    } catch (error) {
+      console.warn('[Share] revoke still pending:', messageOf(error))
+      return false
+    }
+  }
+
+  async #change(change: (list: PendingRevocation[]) => PendingRevocation[]): Promise<boolean> {
+    try {
+      await changeJsonFile(this.#path, isList, list => change(list ?? []), { compact: true })
+      return true
+    } catch (error) {
+      console.warn('[Share] could not persist pending revocations:', messageOf(error))
+      return false
+    }
   }
 }
