@@ -3,7 +3,7 @@ import { distinctValues } from '../values.ts'
 import { employersOf } from './entities.ts'
 import { compareIds } from './entity-ids.ts'
 import { nameWords, normalizeNameKey } from './name-key.ts'
-import { entityById } from './resolve-entity.ts'
+import { entityById, resolveEntityId } from './resolve-entity.ts'
 import type { VaultEntity, VaultEntityKind, VaultStore } from './vault-store.ts'
 
 interface MergeCandidate {
@@ -21,6 +21,9 @@ export type MergeSuggestion = MergeCandidate & { fromId: string }
 interface MergeCandidateOptions {
   /** The entity that the name belongs to. */
   excludeEntityId?: string
+  /** Ids or names known to be other people. */
+  distinctSpeakerEntityIds?: readonly string[]
+  organization?: string
 }
 
 const NICKNAME_GROUPS: ReadonlyArray<readonly string[]> = [
@@ -79,13 +82,14 @@ export function mergeCandidateFinder(store: VaultStore) {
     }
   }
 
-  return (
-    name: string,
-    kind: VaultEntityKind,
-    { excludeEntityId }: MergeCandidateOptions = {},
-  ): MergeCandidate[] => {
+  return (name: string, kind: VaultEntityKind, options: MergeCandidateOptions = {}): MergeCandidate[] => {
+    const { excludeEntityId, distinctSpeakerEntityIds = [], organization } = options
     const own = excludeEntityId ? entityById(store, excludeEntityId) : undefined
-    const skipped = new Set([own?.id, ...(own?.notSameAs ?? [])])
+    const skipped = new Set([
+      own?.id,
+      ...(own?.notSameAs ?? []),
+      ...distinctSpeakerEntityIds.map(id => resolveEntityId(store, id) ?? id),
+    ])
 
     const reasons = new Map<string, MergeCandidate['reason']>()
     for (const asked of knownNames([name, ...(own?.aliases ?? [])])) {
@@ -98,7 +102,10 @@ export function mergeCandidateFinder(store: VaultStore) {
     }
     if (reasons.size === 0) return []
 
-    const employers = own ? employersOf(store, own.id) : []
+    const ownEmployers = own ? employersOf(store, own.id) : []
+    const employers = organization
+      ? [resolveEntityId(store, organization, 'org') ?? organization]
+      : ownEmployers
     return [...reasons]
       .map(([intoId, reason]): MergeCandidate => {
         const context = employerContext(store, intoId, employers)

@@ -83,7 +83,7 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
       retry = undefined
       inBackground('company', 'pending visibility choices failed', drainPendingVisibility)
     }
-    retry = setTimeout(drain, backoffDelay(retries++, RETRY_AFTER_MS)).unref()
+    retry = setTimeout(drain, backoffDelay(retries++, { baseMs: RETRY_AFTER_MS })).unref()
   }
 
   /** Stores that a new meeting needs a choice, unless it has one. It needs no network. */

@@ -1,20 +1,28 @@
-const BASE_MS = 25_000
-const MAX_MS = 600_000
+interface BackoffOptions {
+  baseMs?: number
+  maxMs?: number
+  /** Spreads the retries of many devices; without it the delays are exact. */
+  random?: () => number
+}
 
-/** `random` spreads the retries of many devices; without it the delays are exact. */
-export function backoffDelay(failures: number, baseMs = BASE_MS, random = () => 1): number {
-  const delay = Math.min(baseMs * 2 ** failures, MAX_MS)
-  return Math.max(baseMs, Math.round(delay * (0.8 + 0.2 * random())))
+export function backoffDelay(
+  failures: number,
+  { baseMs = 25_000, maxMs = 600_000, random }: BackoffOptions = {},
+): number {
+  const doublings = Math.max(0, Math.floor(failures))
+  if (doublings === 0) return baseMs
+  const jitter = random ? 0.8 + 0.2 * Math.min(1, Math.max(0, random())) : 1
+  return Math.max(baseMs, Math.round(Math.min(baseMs * 2 ** doublings, maxMs) * jitter))
 }
 
 /** Holds automatic attempts back after failures. What the user asks for runs anyway, and counts too. */
 export class Backoff {
   failures = 0
   nextAttemptAt = 0
-  readonly #random: (() => number) | undefined
+  readonly #options: BackoffOptions
 
-  constructor(random?: () => number) {
-    this.#random = random
+  constructor(options: BackoffOptions = {}) {
+    this.#options = options
   }
 
   canAttempt(): boolean {
@@ -23,7 +31,7 @@ export class Backoff {
 
   /** Returns the delay. */
   recordFailure(): number {
-    const delay = backoffDelay(++this.failures, BASE_MS, this.#random)
+    const delay = backoffDelay(++this.failures, this.#options)
     this.nextAttemptAt = Date.now() + delay
     return delay
   }

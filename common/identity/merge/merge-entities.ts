@@ -3,7 +3,7 @@ import { entityById } from '../resolve-entity.ts'
 import { sourceRank } from '../source-rank.ts'
 import type { VaultOpContext } from '../vault-op.ts'
 import { type FormerIdentity, SELF_ID, type VaultEntity, type VaultStore } from '../vault-store.ts'
-import { moveNotSameAs, moveRecords } from './move-references.ts'
+import { moveFacts, moveNotSameAs, moveRelationships } from './move-references.ts'
 
 /** One entity absorbs another, with its names, details, meetings, facts and relationships. Changes `store`. */
 export function mergeEntityInto(
@@ -36,7 +36,8 @@ export function mergeEntityInto(
   into.updatedAt = now
 
   delete store.entities[fromId]
-  moveRecords(store, [intoId, fromId], intoId)
+  moveFacts(store, [intoId, fromId], intoId)
+  moveRelationships(store, [intoId, fromId], intoId)
   moveNotSameAs(store, fromId, intoId)
 }
 
@@ -61,7 +62,8 @@ export function invertEntityIdentity(
     ],
     updatedAt: now,
   }
-  moveRecords(store, [currentId], former.id)
+  moveFacts(store, [currentId], former.id)
+  moveRelationships(store, [currentId], former.id)
   moveNotSameAs(store, currentId, former.id)
 }
 

@@ -1,7 +1,7 @@
 import { distinctValues } from '../../values.ts'
 import { factIdFor, relationshipIdFor } from '../entity-ids.ts'
 import { preferBySource } from '../source-rank.ts'
-import type { VaultRelationship, VaultStore } from '../vault-store.ts'
+import type { VaultStore } from '../vault-store.ts'
 
 export interface SourcedRecord {
   id: string
@@ -15,20 +15,28 @@ export function putRecord<T extends SourcedRecord>(records: Record<string, T>, r
   records[record.id] = present ? preferBySource(present, record) : record
 }
 
-/**
- * Files the facts and relationships of all `ids` under `targetId`, in their former order. A relationship that would
- * join an entity to itself is dropped.
- */
-export function moveRecords(store: VaultStore, ids: readonly string[], targetId: string): void {
+/** Files the facts of all `ids` under `targetId`, in their former order. */
+export function moveFacts(store: VaultStore, ids: readonly string[], targetId: string): void {
   for (const fact of takeOut(store.facts, ({ subjectId }) => ids.includes(subjectId))) {
     putRecord(store.facts, { ...fact, id: factIdFor(targetId, fact.predicate), subjectId: targetId })
   }
+}
+
+/** The same for relationships; one that would join an entity to itself is dropped. */
+export function moveRelationships(store: VaultStore, ids: readonly string[], targetId: string): void {
   const moved = (id: string) => (ids.includes(id) ? targetId : id)
-  const isMoved = ({ fromId, toId }: VaultRelationship) => ids.includes(fromId) || ids.includes(toId)
-  for (const link of takeOut(store.relationships, isMoved)) {
+  for (const link of takeOut(
+    store.relationships,
+    ({ fromId, toId }) => ids.includes(fromId) || ids.includes(toId),
+  )) {
     const [fromId, toId] = [moved(link.fromId), moved(link.toId)]
-    const id = relationshipIdFor(fromId, link.type, toId)
-    if (fromId !== toId) putRecord(store.relationships, { ...link, id, fromId, toId })
+    if (fromId !== toId)
+      putRecord(store.relationships, {
+        ...link,
+        id: relationshipIdFor(fromId, link.type, toId),
+        fromId,
+        toId,
+      })
   }
 }
 

@@ -33,67 +33,71 @@ export interface InversionSnapshot extends SnapshotBase {
 
 export type MergeSnapshot = EntityMergeSnapshot | InversionSnapshot
 
-/** `merge` makes the two one. */
 export function mergeSnapshot(
   store: VaultStore,
-  into: VaultEntity,
-  from: VaultEntity,
+  intoId: string,
+  fromId: string,
   now: string,
-  merge: () => void,
 ): EntityMergeSnapshot {
-  const entities = deepCopy({ intoEntity: into, fromEntity: from })
-  const [intoId, fromId] = [into.id, from.id]
-  return { kind: 'merge', intoId, fromId, ...entities, ...around(store, intoId, fromId, now, merge) }
+  const intoEntity = deepCopy(store.entities[intoId]!)
+  const fromEntity = deepCopy(store.entities[fromId]!)
+  return { kind: 'merge', intoId, fromId, intoEntity, fromEntity, ...before(store, intoId, fromId, now) }
 }
 
-/** `invert` gives the entity its other id. */
 export function inversionSnapshot(
   store: VaultStore,
-  entity: VaultEntity,
+  beforeId: string,
   afterId: string,
   now: string,
-  invert: () => void,
 ): InversionSnapshot {
-  const [beforeId, beforeEntity] = [entity.id, deepCopy(entity)]
-  return {
-    kind: 'inversion',
-    beforeId,
-    afterId,
-    beforeEntity,
-    ...around(store, afterId, beforeId, now, invert),
-  }
+  const beforeEntity = deepCopy(store.entities[beforeId]!)
+  return { kind: 'inversion', beforeId, afterId, beforeEntity, ...before(store, beforeId, afterId, now) }
 }
 
-function around(
-  store: VaultStore,
-  survivorId: string,
-  goneId: string,
-  now: string,
-  change: () => void,
-): SnapshotBase {
-  const before = recordsAround(store, [survivorId, goneId])
-  change()
-  const after = recordsAround(store, [survivorId, goneId])
-  return {
-    mergedAt: now,
-    afterEntity: deepCopy(store.entities[survivorId]!),
-    ...before,
-    factsAfter: after.facts,
-    relationshipsAfter: after.relationships,
-    notSameAsAfter: after.notSameAs,
-  }
+export function completeMergeSnapshot(store: VaultStore, snapshot: EntityMergeSnapshot): void {
+  Object.assign(snapshot, after(store, snapshot.intoId, snapshot.fromId))
+}
+
+export function completeInversionSnapshot(store: VaultStore, snapshot: InversionSnapshot): void {
+  Object.assign(snapshot, after(store, snapshot.afterId, snapshot.beforeId))
 }
 
 /** Copies of all that points at these entities. */
 export function recordsAround(store: VaultStore, ids: readonly string[]) {
   return {
-    facts: copiesOf(store.facts, ({ subjectId }) => ids.includes(subjectId)),
-    relationships: copiesOf(
-      store.relationships,
-      ({ fromId, toId }) => ids.includes(fromId) || ids.includes(toId),
-    ),
+    facts: factsOf(store, ids),
+    relationships: relationshipsOf(store, ids),
     notSameAs: notSameAsMap(store),
   }
+}
+
+function before(store: VaultStore, id: string, otherId: string, now: string): SnapshotBase {
+  return {
+    mergedAt: now,
+    afterEntity: deepCopy(store.entities[id]!),
+    ...recordsAround(store, [id, otherId]),
+    factsAfter: {},
+    relationshipsAfter: {},
+    notSameAsAfter: {},
+  }
+}
+
+function after(store: VaultStore, survivorId: string, goneId: string): Partial<SnapshotBase> {
+  const { facts, relationships, notSameAs } = recordsAround(store, [survivorId, goneId])
+  return {
+    afterEntity: deepCopy(store.entities[survivorId]!),
+    factsAfter: facts,
+    relationshipsAfter: relationships,
+    notSameAsAfter: notSameAs,
+  }
+}
+
+function factsOf(store: VaultStore, ids: readonly string[]): Record<string, VaultFact> {
+  return copiesOf(store.facts, ({ subjectId }) => ids.includes(subjectId))
+}
+
+function relationshipsOf(store: VaultStore, ids: readonly string[]): Record<string, VaultRelationship> {
+  return copiesOf(store.relationships, ({ fromId, toId }) => ids.includes(fromId) || ids.includes(toId))
 }
 
 function notSameAsMap(store: VaultStore): NotSameAsMap {

@@ -2,7 +2,7 @@ import { deepCopy } from '../../values.ts'
 import { normalizeNameKey } from '../name-key.ts'
 import { entityById } from '../resolve-entity.ts'
 import type { VaultStore } from '../vault-store.ts'
-import { moveNotSameAs, moveRecords, putRecord } from './move-references.ts'
+import { moveFacts, moveNotSameAs, moveRelationships, putRecord } from './move-references.ts'
 import type { EntityMergeSnapshot, InversionSnapshot, MergeSnapshot } from './snapshot.ts'
 import { dropUntouched, restoreRecords, threeWayEntity, threeWayOptionalList } from './three-way.ts'
 
@@ -38,13 +38,22 @@ export function undoIdentityInversion(store: VaultStore, snapshot: InversionSnap
     delete store.entities[afterId]
     store.entities[beforeId] = threeWayEntity(snapshot.beforeEntity, snapshot.afterEntity, current, beforeId)
   }
-  dropUntouched(store.facts, snapshot.factsAfter)
-  dropUntouched(store.relationships, snapshot.relationshipsAfter)
-  moveRecords(store, [afterId], beforeId)
-  for (const fact of Object.values(deepCopy(snapshot.facts))) putRecord(store.facts, fact)
-  for (const link of Object.values(deepCopy(snapshot.relationships))) putRecord(store.relationships, link)
+  restoreInvertedFacts(store, snapshot)
+  restoreInvertedRelationships(store, snapshot)
   restoreNotSameAs(store, snapshot, [beforeId, afterId])
   moveNotSameAs(store, afterId, beforeId)
+}
+
+function restoreInvertedFacts(store: VaultStore, snapshot: InversionSnapshot): void {
+  dropUntouched(store.facts, snapshot.factsAfter)
+  moveFacts(store, [snapshot.afterId], snapshot.beforeId)
+  for (const fact of Object.values(snapshot.facts)) putRecord(store.facts, deepCopy(fact))
+}
+
+function restoreInvertedRelationships(store: VaultStore, snapshot: InversionSnapshot): void {
+  dropUntouched(store.relationships, snapshot.relationshipsAfter)
+  moveRelationships(store, [snapshot.afterId], snapshot.beforeId)
+  for (const link of Object.values(snapshot.relationships)) putRecord(store.relationships, deepCopy(link))
 }
 
 function restoreNotSameAs(

@@ -1,7 +1,13 @@
 import { resolveEntity, withMember } from '../entities.ts'
 import { compareIds } from '../entity-ids.ts'
 import { invertEntityIdentity, mergeEntityInto } from '../merge/merge-entities.ts'
-import { inversionSnapshot, mergeSnapshot, recordsAround } from '../merge/snapshot.ts'
+import {
+  completeInversionSnapshot,
+  completeMergeSnapshot,
+  inversionSnapshot,
+  mergeSnapshot,
+  recordsAround,
+} from '../merge/snapshot.ts'
 import { restoreMergeSnapshot, undoIdentityInversion } from '../merge/unmerge.ts'
 import { entityById } from '../resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../vault-store.ts'
@@ -14,22 +20,21 @@ export const mergeEntities: Operation<'mergeEntities'> = (store, op, context) =>
   if (!into || !from) return unchanged('Entities could not be resolved')
   if (into === from) return invertMerge(store, op, context)
   if (into.kind !== from.kind) return unchanged('Only entities of the same kind can be merged')
-  const snapshot = mergeSnapshot(store, into, from, context.now, () =>
-    mergeEntityInto(store, into.id, from.id, context),
-  )
+  const snapshot = mergeSnapshot(store, into.id, from.id, context.now)
+  mergeEntityInto(store, into.id, from.id, context)
+  completeMergeSnapshot(store, snapshot)
   return applied(`Merged ${from.name} into ${into.name}`, snapshot)
 }
 
 /** Two opposite merges of one pair, in either order, leave the entity under the id that sorts first. */
 const invertMerge: Operation<'mergeEntities'> = (store, op, context) => {
-  const entity = entityById(store, op.from)
-  const former = entity?.mergedFrom?.find(({ id }) => id === op.into)
-  if (!entity || !former || entityById(store, op.into) || compareIds(former.id, op.from) >= 0) {
+  const former = entityById(store, op.from)?.mergedFrom?.find(({ id }) => id === op.into)
+  if (!former || entityById(store, op.into) || compareIds(former.id, op.from) >= 0) {
     return unchanged('Entities are already merged')
   }
-  const snapshot = inversionSnapshot(store, entity, former.id, context.now, () =>
-    invertEntityIdentity(store, op.from, former, context),
-  )
+  const snapshot = inversionSnapshot(store, op.from, former.id, context.now)
+  invertEntityIdentity(store, op.from, former, context)
+  completeInversionSnapshot(store, snapshot)
   return applied(`Resolved inverse merge to ${former.name}`, snapshot)
 }
 

@@ -31,14 +31,14 @@ export interface ActiveSync {
 export class MeetingCloudSync {
   readonly #deps: MeetingSyncDeps
   readonly #pendingByUser = new Map<string, PendingChanges>()
-  readonly #pushes = new Listeners<[meetingId: string]>('sync')
-  readonly #pulls = new Listeners<[]>('sync')
+  readonly #pushedListeners = new Listeners<[meetingId: string]>('sync')
+  readonly #pulledListeners = new Listeners<[]>('sync')
   /** The next push or soft delete of each meeting. */
   readonly #timers = new Map<string, NodeJS.Timeout>()
   readonly #background = new Set<Promise<unknown>>()
   #active: ActiveSync | null = null
   #pull: Promise<PullResult> | null = null
-  #pullBackoff = new Backoff(Math.random)
+  #pullBackoff = new Backoff({ random: Math.random })
   #autoSyncTimer: NodeJS.Timeout | null = null
 
   constructor(deps: MeetingSyncDeps) {
@@ -51,7 +51,7 @@ export class MeetingCloudSync {
     if (signal === this.#active?.session.signal) return
     this.#clearTimers()
     this.#pull = null
-    this.#pullBackoff = new Backoff(Math.random)
+    this.#pullBackoff = new Backoff({ random: Math.random })
     const session = userId ? new SyncSession(this.#deps, { userId, signal }, this.#pendingOf(userId)) : null
     this.#active = session && { session, media: new RecordingMediaSync(session) }
   }
@@ -61,10 +61,10 @@ export class MeetingCloudSync {
     return cloudSyncDisabled() ? null : this.#active
   }
 
-  readonly onMeetingPushed = this.#pushes.add
+  readonly onMeetingPushed = this.#pushedListeners.add
 
   /** Hears of every pull that has reached the backend. */
-  readonly onPulled = this.#pulls.add
+  readonly onPulled = this.#pulledListeners.add
 
   /** For a meeting that didn't come about by an edit or a save, such as an imported share. */
   queuePush(meetingId: string): Promise<void> {
@@ -102,11 +102,11 @@ export class MeetingCloudSync {
     return this.#pullBackoff.canAttempt()
   }
 
-  startAutoSync(onFailure: (error: unknown) => void): void {
+  startAutoSync(onFailure: (error: unknown) => void, intervalMs = AUTO_PULL_INTERVAL_MS): void {
     if (cloudSyncDisabled()) return
     this.#autoSyncTimer ??= setInterval(() => {
       if (!this.#pull && this.autoPullAllowed()) this.pullAll().catch(onFailure)
-    }, AUTO_PULL_INTERVAL_MS).unref()
+    }, intervalMs).unref()
   }
 
   async deleteCloudMeeting(meetingId: string): Promise<void> {
@@ -173,7 +173,7 @@ export class MeetingCloudSync {
   async #push({ session, media }: ActiveSync, meetingId: string): Promise<void> {
     await pushMeeting(session, meetingId)
     session.notify('sync:pushed', { meetingId })
-    this.#pushes.tell(meetingId)
+    this.#pushedListeners.tell(meetingId)
     this.#later(`[RecSync] reconcileOne failed for ${meetingId}`, () => media.reconcileOne(meetingId))
   }
 
@@ -209,7 +209,7 @@ export class MeetingCloudSync {
       this.#followUp(active, outcome)
       if (outcome.fetchError) throw outcome.fetchError
       backoff.recordSuccess()
-      this.#pulls.tell()
+      this.#pulledListeners.tell()
       return { pulled: outcome.pulled, total: outcome.total }
     } catch (error) {
       active.session.signal.throwIfAborted()

@@ -12,6 +12,13 @@ export interface SyncedIdentity {
   applyPlanned: (plan: (store: VaultStore) => VaultOp[]) => Promise<VaultStore>
 }
 
+export const DEFAULT_LIMITS = {
+  pageSize: 200,
+  pushBatchSize: 200,
+  maxBatchChars: 3_000_000,
+  maxPullChars: 8_000_000,
+}
+
 export interface SyncReport {
   status: 'ok' | 'locked' | 'disabled' | 'error'
   pulled: number
@@ -34,6 +41,7 @@ export interface Cycle {
   crypto: RecordCrypto
   external: ReadonlyMap<string, ExternalRecordAdapter>
   lang: () => MemoryLanguage
+  limits: typeof DEFAULT_LIMITS
   /** How many known records each pull looks for again. */
   landmarks: number
   report: SyncReport

@@ -3,7 +3,7 @@ import { messageOf } from '../../../common/values.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { deviceId, getMeta, setMeta } from '../../memory/db/meta.ts'
 import { Backoff } from '../backoff.ts'
-import { type Cycle, nowIso, type SyncReport } from './cycle.ts'
+import { type Cycle, DEFAULT_LIMITS, nowIso, type SyncReport } from './cycle.ts'
 import { restoringOps } from './identity/restore.ts'
 import { scanIdentity } from './identity/scan.ts'
 import { normalisedTime } from './kinds.ts'
@@ -26,6 +26,7 @@ interface EngineOptions extends Pick<Cycle, 'db' | 'identity' | 'external' | 'la
   backup: () => Promise<void>
   /** After every cycle that applied something, also one that failed later. */
   onApplied: (kinds: string[]) => void
+  limits?: Partial<Cycle['limits']>
 }
 
 /**
@@ -122,6 +123,7 @@ export class RecordSyncEngine {
         ...this.#options,
         deviceId: deviceId(this.#db),
         crypto,
+        limits: { ...DEFAULT_LIMITS, ...this.#options.limits },
         landmarks: this.#wasAway() ? LANDMARKS_AFTER_ABSENCE : 1,
         report,
         appliedKinds,

@@ -8,10 +8,6 @@ import { SyncTransportError } from './transport.ts'
 import { forgetServerState, sendMissing } from './versions.ts'
 import type { ServerRecord } from './wire.ts'
 
-const PAGE_SIZE = 200
-/** Of sealed records; after a page with more the next one is shorter. */
-const MAX_PULL_CHARS = 8_000_000
-
 export function syncCursor(db: MemoryDb): number {
   return Number(getMeta(db, 'sync_cursor')) || 0
 }
@@ -32,10 +28,10 @@ export async function pullAll(cycle: Cycle): Promise<void> {
  * number to another: then new records may hide behind the cursor.
  */
 async function pullNew(cycle: Cycle): Promise<boolean> {
-  const { db, transport, report } = cycle
+  const { db, transport, report, limits } = cycle
   const landmarks = new Landmarks(db, cycle.landmarks)
   let after = landmarks.firstSeq - 1
-  for (let limit = PAGE_SIZE; ; ) {
+  for (let limit = limits.pageSize; ; ) {
     const cursor = syncCursor(db)
     const page = await transport.pull(after, limit)
     if (page.length > limit) throw new SyncTransportError('page_too_large', 0, false)
@@ -53,7 +49,9 @@ async function pullNew(cycle: Cycle): Promise<boolean> {
     if (page.length < limit) return landmarks.areAllMet
     const chars = page.reduce((sum, record) => sum + (record.enc_blob?.length ?? 0), 0)
     limit =
-      chars > MAX_PULL_CHARS ? Math.max(1, Math.floor((page.length * MAX_PULL_CHARS) / chars)) : PAGE_SIZE
+      chars > limits.maxPullChars
+        ? Math.max(1, Math.floor((page.length * limits.maxPullChars) / chars))
+        : limits.pageSize
   }
 }
 
@@ -61,7 +59,7 @@ async function pullNew(cycle: Cycle): Promise<boolean> {
 export async function retryParked(cycle: Cycle, forced: boolean): Promise<void> {
   const sql = `SELECT * FROM sync_pending WHERE (? OR reason = 'needs') AND server_seq > ? ORDER BY server_seq LIMIT ?`
   for (let after = -1; ; ) {
-    const page = cycle.db.all<ServerRecord>(sql, forced, after, PAGE_SIZE)
+    const page = cycle.db.all<ServerRecord>(sql, forced, after, cycle.limits.pageSize)
     const last = page.at(-1)
     if (!last) return
     await applyRecords(cycle, page, { forced })

@@ -12,9 +12,6 @@ import { SyncTransportError } from './transport.ts'
 import { type Ancestry, ancestryOf, forgetEarlierSent, noteAncestry, noteSent } from './versions.ts'
 import { buildWireRecord, type WireRecord } from './wire.ts'
 
-const BATCH_SIZE = 200
-const MAX_BATCH_CHARS = 3_000_000
-
 interface Outgoing {
   entry: OutboxEntry
   payload: object | null
@@ -31,9 +28,9 @@ export async function pushAll(cycle: Cycle): Promise<void> {
   // a record that is refused again and again waits for the next cycle
   const isHeldBack = (key: string) => unsealable.has(key) || (refusals.get(key) ?? 0) > 1
   for (;;) {
-    const entries = nextOutboxBatch(cycle.db, BATCH_SIZE + unsealable.size + refusals.size)
+    const entries = nextOutboxBatch(cycle.db, cycle.limits.pushBatchSize + unsealable.size + refusals.size)
       .filter(entry => !isHeldBack(keyOf(entry)))
-      .slice(0, BATCH_SIZE)
+      .slice(0, cycle.limits.pushBatchSize)
     if (entries.length === 0) break
     const batch = await sealBatch(cycle, entries, unsealable)
     if (batch.length) await sendBatch(cycle, batch, refusals)
@@ -47,7 +44,7 @@ async function sealBatch(
   entries: OutboxEntry[],
   unsealable: Map<string, unknown>,
 ): Promise<Outgoing[]> {
-  const { db, crypto } = cycle
+  const { db, crypto, limits } = cycle
   const localVersion = await versionReader(cycle)
   const batch: Outgoing[] = []
   let chars = 0
@@ -68,7 +65,7 @@ async function sealBatch(
     })
     if (!wire) continue
     chars += wire.enc_blob?.length ?? 0
-    if (batch.length > 0 && chars > MAX_BATCH_CHARS) break
+    if (batch.length > 0 && chars > limits.maxBatchChars) break
     batch.push({ entry, payload, wire, madeOn })
   }
   return batch
