@@ -1,4 +1,3 @@
-import { containsName } from '../../common/identity/name-in-text.ts'
 import { normalizeNameKey } from '../../common/identity/name-key.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { distinctValues, isRecord } from '../../common/values.ts'
@@ -10,13 +9,11 @@ export function withoutTraces(store: VaultStore, gone: { id: string; names: read
     .flatMap(({ name, aliases }) => [name, ...aliases].map(normalizeNameKey))
   // "Anna" may well be the Anna Berg who stays.
   const keys = distinctValues(gone.names.map(normalizeNameKey)).filter(
-    key => !remaining.some(other => containsName(other, key)),
+    key => key && !remaining.some(other => holdsName(other, key)),
   )
   const namesIt = (value: unknown): boolean => {
     if (typeof value === 'string') {
-      return (
-        value.split('|').includes(gone.id) || keys.some(key => containsName(normalizeNameKey(value), key))
-      )
+      return value.split('|').includes(gone.id) || keys.some(key => holdsName(normalizeNameKey(value), key))
     }
     if (Array.isArray(value)) return value.some(namesIt)
     return isRecord(value) && (Object.hasOwn(value, gone.id) || Object.values(value).some(namesIt))
@@ -31,4 +28,18 @@ export function withoutTraces(store: VaultStore, gone: { id: string; names: read
     entities: Object.fromEntries(entities.map(entity => [entity.id, entity])),
     audit: store.audit.filter(entry => !namesIt(entry)),
   }
+}
+
+/**
+ * "Ann" is not in "Anna", but ann2@example.com is hers, and マリナ is in "マリナsan": a name goes on only where two Latin
+ * letters meet.
+ */
+function holdsName(text: string, key: string): boolean {
+  const goesOn = (...pair: Array<string | undefined>) =>
+    pair.every(letter => /\p{Script=Latin}/u.test(letter ?? ''))
+  for (let at = text.indexOf(key); at >= 0; at = text.indexOf(key, at + 1)) {
+    const end = at + key.length
+    if (!goesOn(text[at - 1], text[at]) && !goesOn(text[end - 1], text[end])) return true
+  }
+  return false
 }

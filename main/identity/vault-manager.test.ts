@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../common/identity/vault-store.ts'
 import { openTestVault } from '../../tests/support/vault.ts'
+import { withoutTraces } from './erase-traces.ts'
 import type { MemoryBridge } from './ports.ts'
 
 const person = (name: string): VaultOp => ({ op: 'upsertEntity', kind: 'person', name })
@@ -83,4 +84,16 @@ test('a permanent deletion leaves the name in no file and no undo snapshot', asy
   for (const file of readdirSync(userData))
     expect(readFileSync(join(userData, file), 'utf8')).not.toMatch(/quill/i)
   expect(await vault.undoLast()).toBeNull()
+})
+
+test.each([
+  ['Ann', 'write to ann2@example.com', 0],
+  ['Ann', 'Anna called', 1],
+  ['マリナ', 'マリナsan called', 0],
+  // nothing is left of this name without its honorific
+  ['先生', 'Anna called', 1],
+])('of %s nothing stays in the history, and of others all: %s', (name, summary, left) => {
+  const entry = { at: '', source: 'manual', summary, op: person('Ben') } as const
+  const store = { ...emptyVaultStore(), audit: [entry] }
+  expect(withoutTraces(store, { id: 'person:gone', names: [name] }).audit).toHaveLength(left)
 })
