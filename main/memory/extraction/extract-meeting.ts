@@ -2,7 +2,6 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { isPlaceholderId } from '../../../common/memory/keys.ts'
 import { distinctValues } from '../../../common/values.ts'
-import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import { BACKFILL_OPEN, backfillLedger, countBackfilled, recordBackfillSpend } from '../context/backfill.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { FRESH_PRIORITY, priorityFor, queueIndex, queueItemEmbedding } from '../context/queue-work.ts'
@@ -112,31 +111,14 @@ function storeReading(
   reply: ExtractionReply,
   { source, meeting }: { source: ApplyContext['source']; meeting: Omit<SourceMeeting, 'earlier' | 'told'> },
 ): { touchedEntities: Set<string>; projectIds: string[] } {
-  const { db, names, lang } = ctx.readCtx()
+  const { db, lang } = ctx.readCtx()
   const { id: meetingId, title } = meeting
   const attendees = new Set(distinctValues(meeting.roster.map(({ entityId }) => entityId)))
-  const selfName = ctx.identity.store.profile?.name || null
-  const autoApply = ctx.settings.autoApplyLowRisk
   return db.tx(() => {
     settleSpeakers(db, meeting)
     const known = { earlier: earlierItems(db, meeting), told: toldByLines(db, meetingId) }
     resetMeetingEvidence(db, meetingId)
-    const result = applyExtraction(
-      {
-        db,
-        names,
-        lang,
-        selfName,
-        autoApply,
-        source,
-        meeting: { ...meeting, ...known },
-        attendees,
-        mergedInto: holdersOfFormerIds(ctx.identity.store),
-        noteId: null,
-        noteEntityId: null,
-      },
-      reply,
-    )
+    const result = applyExtraction(ctx, { source, meeting: { ...meeting, ...known } }, reply)
     const text = meeting.utterances
       .map(line => line.text)
       .join('\n')

@@ -1,6 +1,5 @@
 import { hash64 } from '../../../common/memory/hash64.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
-import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
@@ -34,9 +33,8 @@ export async function proposeFromNote(
 ): Promise<MemoryProposal | null> {
   const { db } = ctx
   const noteText = submitted.trim()
-  const selfName = ctx.identity.store.profile?.name || null
   const prompt = buildNoteExtractionPrompt({
-    ownerName: selfName,
+    ownerName: ctx.identity.store.profile?.name || null,
     entityName: entityId && ctx.names().name(entityId),
     entityId,
     knownEntities: listEntityRows(db),
@@ -55,25 +53,9 @@ export async function proposeFromNote(
   const reply = readExtraction(answer.text, {
     utterances: [{ id: noteId, speakerId: -1, label: 'Note', text: noteText, start: 0, end: 0 }],
   })
-  const { names, lang } = ctx.readCtx()
-  const attendees = new Set(entityId ? [entityId] : [])
   return db.tx(() => {
-    const [proposalId] = applyExtraction(
-      {
-        db,
-        names,
-        lang,
-        selfName,
-        autoApply: false,
-        source: 'note',
-        meeting: null,
-        noteId,
-        noteEntityId: entityId,
-        attendees,
-        mergedInto: holdersOfFormerIds(ctx.identity.store),
-      },
-      reply,
-    ).proposalIds
+    const read = { source: 'note', noteId, noteEntityId: entityId } as const
+    const [proposalId] = applyExtraction(ctx, read, reply).proposalIds
     if (!proposalId) return null
     db.run(
       'UPDATE proposals SET original_text = ?, entity_id = COALESCE(entity_id, ?) WHERE id = ?',

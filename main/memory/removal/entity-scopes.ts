@@ -140,18 +140,17 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete): Outcome {
   const { id, names } = entity
   const mentions = mentionsOf(db, entity, names)
   const noteIds = db.column('SELECT id FROM notes WHERE entity_id = ?', id)
-  const named = itemIdsNaming(db, mentions, 'all')
-  const recordIds = [
+  const itemIds = [
     ...entityItemIds(db, id, 'ai'),
     ...entityItemIds(db, id, 'user'),
-    ...named,
-    ...entityRelationIds(db, id, 'all'),
+    ...itemIdsNaming(db, mentions, 'all'),
   ]
+  const relationIds = entityRelationIds(db, id, 'all')
 
   const ai = deleteAiMemories(db, id, mentions)
   const removed = {
-    removedItems: ai.removedItems + deleteItemRows(db, [...entityItemIds(db, id, 'all'), ...named]),
-    removedRelations: ai.removedRelations + deleteRelationRows(db, entityRelationIds(db, id, 'all')),
+    removedItems: ai.removedItems + deleteItemRows(db, itemIds),
+    removedRelations: ai.removedRelations + deleteRelationRows(db, relationIds),
     removedNotes: purgeNotes(db, noteIds),
   }
   const now = nowIso()
@@ -170,7 +169,12 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete): Outcome {
   }
   addTombstone(db, { kind: 'entity', ref: id })
   deleteEntityRow(db, entity)
-  eraseHistory(db, { ids: [id, ...entity.formerIds], mentions, recordIds, noteIds })
+  eraseHistory(db, {
+    ids: [id, ...entity.formerIds],
+    mentions,
+    recordIds: [...itemIds, ...relationIds],
+    noteIds,
+  })
   return removed
 }
 

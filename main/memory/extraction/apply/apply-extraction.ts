@@ -1,4 +1,7 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
+import { distinctValues } from '../../../../common/values.ts'
+import { holdersOfFormerIds } from '../../contacts/follow-identity.ts'
+import type { MemoryContext } from '../../context/context.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import type { ExtractionReply } from '../reply/parse-reply.ts'
@@ -23,12 +26,27 @@ import {
   startRun,
 } from './run.ts'
 
+type ReadSource = Pick<ApplyContext, 'source'> &
+  Partial<Pick<ApplyContext, 'meeting' | 'noteId' | 'noteEntityId'>>
+
 /**
  * Turns a checked reply into memory, inside the caller's transaction. What is safe and new is written, what is
  * known gains evidence, and the rest waits in proposals. What the user removed stays away.
  */
-export function applyExtraction(context: ApplyContext, reply: ExtractionReply): ApplyResult {
-  const run = startRun(context)
+export function applyExtraction(ctx: MemoryContext, read: ReadSource, reply: ExtractionReply): ApplyResult {
+  const { store } = ctx.identity
+  const present = [read.noteEntityId, ...(read.meeting?.roster ?? []).map(({ entityId }) => entityId)]
+  const run = startRun({
+    ...ctx.readCtx(),
+    selfName: store.profile?.name || null,
+    autoApply: ctx.settings.autoApplyLowRisk,
+    attendees: new Set(distinctValues(present)),
+    mergedInto: holdersOfFormerIds(store),
+    meeting: null,
+    noteId: null,
+    noteEntityId: null,
+    ...read,
+  })
   const { result } = run
   const phase = <Entry>(entries: Entry[], apply: (run: ApplyRun, entry: Entry) => Outcome) => {
     for (const entry of entries) {
