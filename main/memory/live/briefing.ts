@@ -1,37 +1,38 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { BriefingParticipant, BriefingRequest, MeetingBriefing } from '../../../common/memory/live.ts'
-import type { Passage, SearchRequest, SearchResult } from '../../../common/memory/search.ts'
+import type { Passage, SearchRequest } from '../../../common/memory/search.ts'
 import { tokenize } from '../../../common/search/tokenize.ts'
 import { distinctValues } from '../../../common/values.ts'
-import type { ReadContext } from '../context/context.ts'
+import { timeoutSignal } from '../../basics/timeout-signal.ts'
+import type { MemoryContext, ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { getMeta } from '../db/meta.ts'
 import { nowIso } from '../db/times.ts'
 import { numberPassages } from '../prompts/evidence-blocks.ts'
-import type { OwnerIdentity } from '../prompts/self-references.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { resolveQueryEntities } from '../search/names/query-entities.ts'
 import { isSure } from '../search/passages/weigh.ts'
+import { searchDetailed } from '../search/search.ts'
+import { ownerIdentity } from '../summaries/entity-summary.ts'
+import { type QuantizedVector, quantizeVector } from '../vectors/quantize.ts'
 import { entityProjects } from '../views/connections.ts'
 import { participantsBlock } from './briefing-blocks.ts'
 import { briefingTexts } from './briefing-texts.ts'
-import { type ItemSimilarity, itemsAbout, openCommitmentsOf } from './participant-items.ts'
+import { itemsAbout, openCommitmentsOf } from './participant-items.ts'
 import { personIdentityLine, relationToUser } from './person-lines.ts'
 import { activeProjectOf, guessMeetingProject } from './project-guess.ts'
 
-interface BriefingDeps extends ReadContext {
-  search: (request: SearchRequest) => Promise<SearchResult>
-  itemSimilarity: ItemSimilarity | null
-  owner: OwnerIdentity | null
-}
-
+/** People are talking: a briefing without the semantic part beats a late one. */
+const EMBED_TIMEOUT_MS = 400
 const LIMITS = {
   brief: { commitments: 4, items: 5, discussions: 3, passages: 4 },
   more: { commitments: 10, items: 12, discussions: 8, passages: 8 },
 }
 
 /** What the memory knows of the people in a running meeting and of what they are talking about. */
-export async function liveBriefing(deps: BriefingDeps, request: BriefingRequest): Promise<MeetingBriefing> {
-  const { db, names } = deps
+export async function liveBriefing(ctx: MemoryContext, request: BriefingRequest): Promise<MeetingBriefing> {
+  const read = ctx.readCtx()
+  const { db, names } = read
   const { meetingId, pinnedProjectId } = request
   const limits = request.depth === 'more' ? LIMITS.more : LIMITS.brief
   const recentText = request.recentText.slice(-4_000)
@@ -42,24 +43,24 @@ export async function liveBriefing(deps: BriefingDeps, request: BriefingRequest)
 
   const projectGuesses = pinnedProjectId
     ? [{ projectId: pinnedProjectId, name: names.name(pinnedProjectId), score: 1, reasons: ['pinned'] }]
-    : guessMeetingProject(deps, personIds, recentText)
+    : guessMeetingProject(read, personIds, recentText)
   const activeProjectId = activeProjectOf(projectGuesses)
-  const topic = { tokens: tokenize(recentText), projectId: activeProjectId, similarity: deps.itemSimilarity }
+  const talk = personIds.length > 0 ? await embedTalk(ctx, recentText) : null
+  const topic = { tokens: tokenize(recentText), talk, projectId: activeProjectId }
   const people = personIds.map(id => ({
     id,
-    projects: entityProjects(deps, id),
+    projects: entityProjects(read, id),
     meetings: attendedMeetings(db, id),
   }))
 
-  const participants: BriefingParticipant[] = []
-  for (const person of people) {
+  const participants = people.map((person): BriefingParticipant => {
     const { id, projects, meetings } = person
-    const { line, changes } = relationToUser(deps, id)
-    participants.push({
+    const { line, changes } = relationToUser(read, id)
+    return {
       speakerId: request.participants.find(({ entityId }) => entityId === id)!.speakerId,
       entityId: id,
       name: names.name(id),
-      identityLine: personIdentityLine(deps, id),
+      identityLine: personIdentityLine(read, id),
       howYouKnow: line,
       changes,
       sharedProjects: projects.map(project => ({
@@ -67,22 +68,22 @@ export async function liveBriefing(deps: BriefingDeps, request: BriefingRequest)
         name: project.name,
         relevant: project.id === activeProjectId,
       })),
-      openCommitments: openCommitmentsOf(deps, id).slice(0, limits.commitments),
-      ...(await itemsAbout(deps, id, topic, limits.items)),
+      openCommitments: openCommitmentsOf(read, id).slice(0, limits.commitments),
+      ...itemsAbout(read, id, topic, limits.items),
       lastDiscussions: meetings
         .filter(meeting => meeting.meetingId !== meetingId)
         .slice(0, limits.discussions),
       connectedParticipants: people.flatMap(other => {
-        const reason = other !== person && connection(deps, person, other)
+        const reason = other !== person && connection(read, person, other)
         return reason ? { entityId: other.id, name: names.name(other.id), reason } : []
       }),
-    })
-  }
+    }
+  })
 
   const query = recentText.trim() ? recentText.slice(-600) : presentIds.map(id => names.name(id)).join(' ')
   const relatedHistory =
     recentText.trim().length >= 20 || presentIds.length > 0
-      ? await relatedPassages(deps, {
+      ? await relatedPassages(ctx, {
           query,
           entityIds: personIds,
           projectIds: distinctValues([activeProjectId]),
@@ -94,7 +95,7 @@ export async function liveBriefing(deps: BriefingDeps, request: BriefingRequest)
     participants,
     names.name(activeProjectId),
     relatedHistory,
-    deps.owner,
+    ownerIdentity(ctx),
   )
   const present = new Set(presentIds)
   const ambiguousNames = resolveQueryEntities(db, recentText, names, {
@@ -138,8 +139,18 @@ function connection({ lang }: ReadContext, a: Ties, b: Ties): string | null {
   return shared >= 3 ? briefingTexts[lang].sharedMeetings(shared) : null
 }
 
+/** Null when there is too little talk or no semantic index. */
+async function embedTalk(ctx: MemoryContext, recentText: string): Promise<QuantizedVector | null> {
+  const model = getMeta(ctx.db, 'embed_model')
+  if (!model || !ctx.settings.semanticIndex || recentText.trim().length < 40) return null
+  const signal = timeoutSignal(EMBED_TIMEOUT_MS, ctx.signal)
+  const answer = await ctx.llm.embed([recentText.slice(-3_000)], 'live', signal).catch(() => null)
+  return answer?.model === model && answer.vectors[0]?.length ? quantizeVector(answer.vectors[0]) : null
+}
+
 /** The people are worth showing also when the search fails. */
-async function relatedPassages({ search }: BriefingDeps, request: SearchRequest): Promise<Passage[]> {
-  const result = await search({ ...request, includeItems: false, timeRange: null }).catch(() => null)
+async function relatedPassages(ctx: MemoryContext, asked: SearchRequest): Promise<Passage[]> {
+  const request = { ...asked, includeItems: false, timeRange: null }
+  const result = await searchDetailed(ctx, request, { semanticTimeoutMs: EMBED_TIMEOUT_MS }).catch(() => null)
   return numberPassages(result?.passages.filter(isSure) ?? [], 'H')
 }

@@ -5,18 +5,19 @@ import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
+import { isOpenKind } from '../review/ended-value.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { meetingProjectIds } from '../rows/meetings.ts'
 import { itemView } from '../rows/record-views.ts'
 import { itemRelevance } from '../search/items/item-relevance.ts'
-
-/** By item id: how close it is to what is being said. Items without a vector are missing. */
-export type ItemSimilarity = (itemIds: readonly string[]) => Promise<ReadonlyMap<string, number>>
+import { int8Cosine, type QuantizedVector } from '../vectors/quantize.ts'
+import { readVector } from '../vectors/vector-store.ts'
 
 interface Topic {
   tokens: readonly string[]
+  /** What is being said, embedded. */
+  talk: QuantizedVector | null
   projectId: string | null
-  similarity: ItemSimilarity | null
 }
 
 /** Overdue ones first, then those talked about last. */
@@ -42,19 +43,19 @@ export function openCommitmentsOf({ db, names }: ReadContext, personId: string):
 }
 
 /** What is known of somebody, by how much it matters to the talk now. */
-export async function itemsAbout({ db, names }: ReadContext, personId: string, topic: Topic, limit: number) {
+export function itemsAbout({ db, names }: ReadContext, personId: string, topic: Topic, limit: number) {
   const rows = db.all<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND status = 'active' AND kind <> 'commitment'
      AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 300`,
     personId,
   )
-  const similarity = await topic.similarity?.(rows.map(({ id }) => id))
   const score = (row: ItemRow) => {
+    const vector = topic.talk && readVector(db, 'item', row.id)
     const ageDays = (Date.now() - Date.parse(row.observed_at)) / DAY_MS
     return itemRelevance({
       ...row,
       ageDays: Number.isNaN(ageDays) ? 365 : ageDays,
-      topicSimilarity: similarity?.get(row.id) ?? null,
+      topicSimilarity: topic.talk && vector && int8Cosine(topic.talk, vector),
       projectScope: projectScope(db, row, topic.projectId),
       userStated: row.origin === 'user_stated',
       lexicalOverlap: tokenOverlap(tokenize(`${row.statement} ${row.object_text ?? ''}`), topic.tokens),
@@ -64,7 +65,6 @@ export async function itemsAbout({ db, names }: ReadContext, personId: string, t
     .map(row => ({ row, score: score(row) }))
     .sort((a, b) => b.score - a.score)
     .map(({ row }) => row)
-  const isUnresolved = ({ kind }: ItemRow) => kind === 'open_question' || kind === 'objection'
   const towardsThem = db.all<ItemRow>(
     `SELECT * FROM items WHERE counterparty_id = ?1 AND subject_id <> ?1 AND status = 'active'
      AND kind IN ('price', 'decision', 'fact', 'preference') AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 20`,
@@ -72,8 +72,13 @@ export async function itemsAbout({ db, names }: ReadContext, personId: string, t
   )
   const view = (row: ItemRow) => itemView(db, row, names)
   return {
-    unresolved: ranked.filter(isUnresolved).slice(0, 3).map(view),
-    relevantItems: [...ranked.filter(row => !isUnresolved(row)), ...towardsThem].slice(0, limit).map(view),
+    unresolved: ranked
+      .filter(({ kind }) => isOpenKind(kind))
+      .slice(0, 3)
+      .map(view),
+    relevantItems: [...ranked.filter(({ kind }) => !isOpenKind(kind)), ...towardsThem]
+      .slice(0, limit)
+      .map(view),
   }
 }
 
