@@ -7,6 +7,7 @@ import {
   type DeletionPreview,
   type DeletionRequest,
   type DeletionResult,
+  type DeletionScope,
 } from '../../../common/memory/edits.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
@@ -16,9 +17,9 @@ import type { EntityRow } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow, rowAliases, syncEntityIndex } from '../rows/entities.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
-import { createUndo, type EntityScopeUndo } from '../rows/undo-records.ts'
+import type { EntityScopeUndo } from '../rows/undo-records.ts'
 import { insertRow } from '../rows/write-row.ts'
-import { deleteEntityScoped, type EntityDeletionResult } from './entity-scopes.ts'
+import { deleteEntityScoped } from './entity-scopes.ts'
 import {
   entityItemIds,
   entityMeetingIds,
@@ -61,13 +62,12 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
 
   const formerIds = entityById(identity.store, entityId)?.mergedFrom?.map(({ id }) => id) ?? []
   const names = distinctValues([entity.name, ...rowAliases(entity), ...namesOf(db, identity.store, entityId)])
-  const { undoPayload, auditId, ...removed } = deleteEntityScoped(
-    db,
-    { ...entity, formerIds, names },
-    request,
-  )
+  const meetingIds = request.meetingIds?.length
+    ? [...new Set(request.meetingIds)]
+    : entityMeetingIds(db, entityId)
+  const removed = deleteEntityScoped(db, { ...entity, formerIds, names }, { scope, meetingIds })
   try {
-    const ops = identityOpsFor(entityId, { scope, undoPayload })
+    const ops = identityOpsFor(entityId, scope, meetingIds)
     if (ops.length > 0) await identity.applyOps(ops)
     if (scope === 'permanent') {
       await identity.eraseTraces({ id: entityId, names })
@@ -81,9 +81,7 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
   } finally {
     ctx.emitChanged([entityId])
   }
-  const undoToken = undoPayload && createUndo(db, { kind: 'entity_scope', payload: undoPayload })
-  db.run('UPDATE audit SET undo_token = ? WHERE id = ?', undoToken, auditId)
-  return { ...removed, undoToken }
+  return removed
 }
 
 /** Brings back a hidden contact. */
@@ -123,13 +121,10 @@ export async function reverseEntityScope(ctx: MemoryContext, saved: EntityScopeU
   ctx.emitChanged([entityId])
 }
 
-function identityOpsFor(
-  entity: string,
-  { scope, undoPayload }: Pick<EntityDeletionResult, 'scope' | 'undoPayload'>,
-): VaultOp[] {
+function identityOpsFor(entity: string, scope: DeletionScope, meetingIds: string[]): VaultOp[] {
   if (scope === 'remove_from_vault') return [{ op: 'setEntityArchived', entity, archived: true }]
   if (scope === 'permanent') return [{ op: 'deleteEntity', entity }]
-  return undoPayload?.kind === 'relink_meetings' ? attendanceOps(entity, undoPayload.meetingIds, false) : []
+  return scope === 'unlink_meetings' ? attendanceOps(entity, meetingIds, false) : []
 }
 
 function attendanceOps(person: string, meetingIds: string[], attending: boolean): VaultOp[] {

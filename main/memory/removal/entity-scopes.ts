@@ -1,13 +1,12 @@
 /** The database's side of removing a contact, in four scopes. Transcripts are never touched. */
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
-import type { DeletionRequest, DeletionResult } from '../../../common/memory/edits.ts'
+import type { DeletionResult, DeletionScope } from '../../../common/memory/edits.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
-import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, MeetingEntityRow, MeetingSpeakerRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
-import { insertAudit } from '../rows/audit.ts'
+import { insertAudit, type NewAudit } from '../rows/audit.ts'
 import { deleteEntityRow } from '../rows/entities.ts'
 import { deleteItemRows, getItemRow } from '../rows/items.ts'
 import { purgeNotes } from '../rows/notes.ts'
@@ -18,7 +17,6 @@ import type { EntityScopeUndo } from '../rows/undo-records.ts'
 import { deleteVector } from '../rows/write-row.ts'
 import {
   entityItemIds,
-  entityMeetingIds,
   entityRelationIds,
   itemIdsNaming,
   researchTasksMentioning,
@@ -26,44 +24,37 @@ import {
 import { dropWaitingChanges, eraseHistory } from './erase-history.ts'
 import { type Mentions, mentionsOf } from './name-mentions.ts'
 
-export interface EntityDeletionResult extends Omit<DeletionResult, 'undoToken'> {
-  undoPayload: EntityScopeUndo | null
-  auditId: string
-}
-
 type EntityToDelete = EntityRow & { formerIds: string[]; names: string[] }
-type Outcome = Partial<EntityDeletionResult>
+type Outcome = Partial<DeletionResult>
 
 export function deleteEntityScoped(
   db: MemoryDb,
   entity: EntityToDelete,
-  { scope, meetingIds = [] }: Pick<DeletionRequest, 'scope' | 'meetingIds'>,
-): EntityDeletionResult {
-  const auditId = newId('au')
-  const audit = (op: string, summary: string, more = {}) =>
-    insertAudit(db, {
-      id: auditId,
-      op,
-      targetType: 'entity',
-      targetId: entity.id,
-      summary,
-      ...more,
-    })
+  { scope, meetingIds }: { scope: DeletionScope; meetingIds: string[] },
+): DeletionResult {
+  const audit = (op: string, summary: string, more: Partial<NewAudit> = {}) =>
+    insertAudit(db, { op, targetType: 'entity', targetId: entity.id, summary, ...more }).undoToken
+  const undoWith = (payload: EntityScopeUndo) => ({ undo: { kind: 'entity_scope', payload } as const })
 
   const outcome = db.tx((): Outcome => {
     switch (scope) {
-      case 'remove_from_vault':
+      case 'remove_from_vault': {
         addTombstone(db, { kind: 'archived', ref: entity.id, nameKey: entity.name_key })
         db.run('UPDATE entity_index SET archived = 1 WHERE id = ?', entity.id)
-        audit('archive_entity', `Removed ${entity.name} from Contacts`)
-        return { undoPayload: { kind: 'restore_entity', entityId: entity.id } }
+        const undo = undoWith({ kind: 'restore_entity', entityId: entity.id })
+        return { undoToken: audit('archive_entity', `Removed ${entity.name} from Contacts`, undo) }
+      }
       case 'unlink_meetings': {
-        const chosen = meetingIds.length > 0 ? [...new Set(meetingIds)] : entityMeetingIds(db, entity.id)
-        audit('unlink_meetings', `Unlinked ${entity.name} from ${chosen.length} meetings`, {
-          targetType: 'meeting_link',
-          after: { meetingIds: chosen },
-        })
-        return { unlinkedMeetings: chosen.length, undoPayload: unlinkMeetings(db, entity.id, chosen) }
+        const undoToken = audit(
+          'unlink_meetings',
+          `Unlinked ${entity.name} from ${meetingIds.length} meetings`,
+          {
+            targetType: 'meeting_link',
+            after: { meetingIds },
+            ...undoWith(unlinkMeetings(db, entity.id, meetingIds)),
+          },
+        )
+        return { unlinkedMeetings: meetingIds.length, undoToken }
       }
       case 'delete_ai_memories':
         audit('delete_ai_memories', `Deleted what the AI learned about ${entity.name}`)
@@ -81,8 +72,7 @@ export function deleteEntityScoped(
     removedRelations: 0,
     removedNotes: 0,
     unlinkedMeetings: 0,
-    undoPayload: null,
-    auditId,
+    undoToken: null,
     ...outcome,
   }
 }
