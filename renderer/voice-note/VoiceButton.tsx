@@ -6,23 +6,30 @@ import type { VoiceState } from './voice-recorder.ts'
 
 export function VoiceButton({
   label,
+  iconOnly,
+  disabled,
   state,
   hasUnwritten,
   toggle,
 }: {
   label: string
+  iconOnly?: boolean
+  disabled?: boolean
   state: VoiceState
   hasUnwritten: boolean
   toggle: () => void
 }) {
   const t = useTranslate()
   const recording = state === 'recording'
+  const text = recording ? t('add.stopVoiceInput') : hasUnwritten ? t('failures.retry') : label
   return (
     <Button
       type="button"
       variant={recording ? 'danger' : 'secondary'}
-      size="sm"
-      disabled={state === 'transcribing'}
+      size={iconOnly ? 'icon' : 'sm'}
+      aria-label={text}
+      title={iconOnly ? text : undefined}
+      disabled={disabled || state === 'transcribing'}
       onClick={toggle}
     >
       {state === 'idle' ? (
@@ -32,7 +39,7 @@ export function VoiceButton({
       ) : (
         <Spinner />
       )}
-      {recording ? t('add.stopVoiceInput') : hasUnwritten ? t('failures.retry') : label}
+      {!iconOnly && text}
     </Button>
   )
 }

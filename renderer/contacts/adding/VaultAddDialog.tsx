@@ -1,4 +1,4 @@
-import { Mic, Square, UserCheck } from 'lucide-react'
+import { UserCheck } from 'lucide-react'
 import { type RefObject, useEffect, useEffectEvent, useId, useRef } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
@@ -7,12 +7,11 @@ import { labelClass, textareaClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
-import { Spinner } from '../../kit/Spinner.tsx'
 import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
 import { useKeptState } from '../../store/kept-state.ts'
 import { useTranslate } from '../../texts/language.tsx'
+import { VoiceButton } from '../../voice-note/VoiceButton.tsx'
 import { useVoiceDictation } from '../../voice-note/voice-dictation.ts'
-import type { VoiceState } from '../../voice-note/voice-recorder.ts'
 import { type AddResult, addContact } from './add-contact.ts'
 import { type QuickInputRoute, routeQuickInput } from './quick-input.ts'
 import styles from './VaultAddDialog.module.css'
@@ -128,7 +127,13 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
             value={text}
             onChange={event => onChange({ text: event.target.value })}
           />
-          <MicrophoneButton {...voice} disabled={submitting} toggle={toggleVoice} />
+          <VoiceButton
+            iconOnly
+            label={t(voice.state === 'preparing' ? 'add.stopVoiceInput' : 'add.startVoiceInput')}
+            {...voice}
+            disabled={submitting}
+            toggle={toggleVoice}
+          />
         </div>
       </div>
       {voice.state !== 'idle' && <MutedNote role="status">{t(VOICE_STATUS[voice.state])}</MutedNote>}
@@ -159,40 +164,6 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
         </Button>
       </div>
     </>
-  )
-}
-
-function MicrophoneButton({
-  state,
-  hasUnwritten,
-  disabled,
-  toggle,
-}: {
-  state: VoiceState
-  hasUnwritten: boolean
-  disabled: boolean
-  toggle: () => void
-}) {
-  const recording = state === 'recording'
-  const start = hasUnwritten ? 'failures.retry' : 'add.startVoiceInput'
-  const label = useTranslate()(recording || state === 'preparing' ? 'add.stopVoiceInput' : start)
-  return (
-    <Button
-      variant={recording ? 'danger' : 'secondary'}
-      size="icon"
-      aria-label={label}
-      title={label}
-      disabled={disabled || state === 'transcribing'}
-      onClick={toggle}
-    >
-      {state === 'idle' ? (
-        <Mic size={16} aria-hidden />
-      ) : recording ? (
-        <Square size={13} aria-hidden />
-      ) : (
-        <Spinner />
-      )}
-    </Button>
   )
 }
 
