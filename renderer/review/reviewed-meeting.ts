@@ -7,6 +7,11 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { failureReason } from '../texts/refusal.ts'
 
+export interface Outcome {
+  text: string
+  failed: boolean
+}
+
 interface Review {
   meetingId: string | null
   /** The page's copy of the stored meeting; corrections show in it while they are being stored. */
@@ -15,7 +20,7 @@ interface Review {
   /** Why there is no meeting to show, where that is known. */
   problem: string
   /** What came of the last correction of the transcript. */
-  outcome: { text: string; failed: boolean } | null
+  outcome: Outcome | null
 }
 
 const nothing: Review = { meetingId: null, meeting: null, loading: false, problem: '', outcome: null }
@@ -73,11 +78,11 @@ export async function storeChange(
   return result
 }
 
-export function showOutcome(meetingId: string, outcome: Review['outcome']): void {
+export function showOutcome(meetingId: string, outcome: Outcome | null): void {
   if (isShown(meetingId)) useReview.setState({ outcome })
 }
 
-function isShown(meetingId: string): boolean {
+export function isShown(meetingId: string): boolean {
   return useReview.getState().meetingId === meetingId
 }
 

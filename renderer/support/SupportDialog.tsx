@@ -6,6 +6,7 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
 import { labelClass, textareaClass } from '../kit/fields.ts'
+import { Labelled } from '../kit/Labelled.tsx'
 import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -104,17 +105,15 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
               </Button>
             ))}
           </fieldset>
-          <label>
-            <span className={labelClass}>{t('support.subjectLabel')}</span>
+          <Labelled label={t('support.subjectLabel')}>
             <TextField
               maxLength={200}
               placeholder={t('support.subjectPlaceholder')}
               value={subject}
               onChange={setSubject}
             />
-          </label>
-          <label>
-            <span className={labelClass}>{t('support.messageLabel')}</span>
+          </Labelled>
+          <Labelled label={t('support.messageLabel')}>
             <textarea
               ref={messageField}
               className={textareaClass}
@@ -126,16 +125,15 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
                 setError(null)
               }}
             />
-          </label>
-          <label>
-            <span className={labelClass}>{t('support.emailLabel')}</span>
+          </Labelled>
+          <Labelled label={t('support.emailLabel')}>
             <TextField
               type="email"
               placeholder={t('support.emailHint')}
               value={replyEmail}
               onChange={setReplyEmail}
             />
-          </label>
+          </Labelled>
           <p className={layout.soft}>{t('support.contextNote')}</p>
           {error && (
             <p role="alert" className={layout.danger}>

@@ -7,7 +7,8 @@ import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { useBusy } from '../../kit/busy.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import { Form } from '../../kit/Form.tsx'
-import { inputClass, labelClass, textareaClass } from '../../kit/fields.ts'
+import { inputClass, textareaClass } from '../../kit/fields.ts'
+import { Labelled } from '../../kit/Labelled.tsx'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -116,16 +117,14 @@ function IdentityForm({ store, entity, job, onClose }: IdentityProps & { onClose
   return (
     <Form className={layout.stack} onSubmit={save} onCancel={onClose}>
       {lineFields.map(([field, label]) => (
-        <label key={field}>
-          <span className={labelClass}>{t(label)}</span>
+        <Labelled key={field} label={t(label)}>
           {/* biome-ignore lint/a11y/noAutofocus: the user has just asked for it */}
           <input autoFocus={field === 'name'} className={inputClass} dir="auto" {...bind(field)} />
-        </label>
+        </Labelled>
       ))}
-      <label>
-        <span className={labelClass}>{t('person.aliases')}</span>
+      <Labelled label={t('person.aliases')}>
         <textarea className={textareaClass} {...bind('aliases')} />
-      </label>
+      </Labelled>
       <MutedNote>{t('person.aliasesHelp')}</MutedNote>
       {failed && <Message kind="error">{t('chat.somethingWrong')}</Message>}
       <div className={layout.buttons}>

@@ -9,42 +9,38 @@ import { MemoryApi } from '../client/api.ts'
 import { changeUndoably } from '../client/query.ts'
 import { OriginBadge } from '../display/Badges.tsx'
 import { EvidenceLink } from '../display/Links.tsx'
-import { MutedNote } from '../display/Sections.tsx'
 import { CommitmentLine, isSettled } from './CommitmentLine.tsx'
 import styles from './lists.module.css'
 
 /** `origin` is the view that a source meeting returns to. */
 export function CommitmentList({ items, origin }: { items: readonly MemoryItem[]; origin: AppView }) {
   const t = useTranslate()
-  if (items.length === 0) return <MutedNote>{t('memory.person.commitmentsEmpty')}</MutedNote>
   return (
     <ul className={layout.list}>
-      {sortCommitments(items).map(item => {
-        return (
-          <li key={item.id} className={layout.row}>
-            <span className={styles.dot} data-state={item.commitmentState ?? 'open'} />
-            <CommitmentLine text={item.statement} commitment={item}>
-              <EvidenceLink evidence={item.evidence.find(each => each.meetingId)} origin={origin} />
-              <OriginBadge origin={item.origin} />
-            </CommitmentLine>
-            {!isSettled(item) && (
-              <Button
-                variant="secondary"
-                size="xs"
-                onClick={() =>
-                  changeUndoably(
-                    MemoryApi.updateItem({ id: item.id, patch: { status: 'completed' } }),
-                    t('memory.changed.done', { what: item.statement }),
-                  )
-                }
-              >
-                <Check size={13} aria-hidden />
-                {t('memory.commitment.markDone')}
-              </Button>
-            )}
-          </li>
-        )
-      })}
+      {sortCommitments(items).map(item => (
+        <li key={item.id} className={layout.row}>
+          <span className={styles.dot} data-state={item.commitmentState ?? 'open'} />
+          <CommitmentLine text={item.statement} commitment={item}>
+            <EvidenceLink evidence={item.evidence.find(each => each.meetingId)} origin={origin} />
+            <OriginBadge origin={item.origin} />
+          </CommitmentLine>
+          {!isSettled(item) && (
+            <Button
+              variant="secondary"
+              size="xs"
+              onClick={() =>
+                changeUndoably(
+                  MemoryApi.updateItem({ id: item.id, patch: { status: 'completed' } }),
+                  t('memory.changed.done', { what: item.statement }),
+                )
+              }
+            >
+              <Check size={13} aria-hidden />
+              {t('memory.commitment.markDone')}
+            </Button>
+          )}
+        </li>
+      ))}
     </ul>
   )
 }

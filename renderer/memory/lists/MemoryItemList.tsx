@@ -11,13 +11,12 @@ import { MemoryItemRow } from './MemoryItemRow.tsx'
 interface MemoryItemListProps {
   items: readonly MemoryItem[]
   origin: AppView
-  emptyText?: string
 }
 
-export function MemoryItemList({ items, origin, emptyText }: MemoryItemListProps) {
+export function MemoryItemList({ items, origin }: MemoryItemListProps) {
   const t = useTranslate()
   const groups = groupItemsByKind(items)
-  if (groups.length === 0) return <MutedNote>{emptyText ?? t('memory.person.factsEmpty')}</MutedNote>
+  if (groups.length === 0) return <MutedNote>{t('memory.person.factsEmpty')}</MutedNote>
   const row = (item: MemoryItem) => <MemoryItemRow key={item.id} item={item} origin={origin} />
   return (
     <div className={layout.stack}>

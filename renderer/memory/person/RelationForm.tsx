@@ -6,6 +6,7 @@ import { useBusy } from '../../kit/busy.ts'
 import { Combobox } from '../../kit/Combobox.tsx'
 import { Form } from '../../kit/Form.tsx'
 import { labelClass, selectClass } from '../../kit/fields.ts'
+import { Labelled } from '../../kit/Labelled.tsx'
 import layout from '../../kit/layout.module.css'
 import { TextField } from '../../kit/TextField.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -84,8 +85,7 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
   }
   return (
     <Form className={styles.relationForm} onSubmit={save} onCancel={onClose}>
-      <label>
-        <span className={labelClass}>{t('memory.relation.type')}</span>
+      <Labelled label={t('memory.relation.type')}>
         <select
           className={selectClass}
           value={type}
@@ -101,12 +101,11 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
             </option>
           ))}
         </select>
-      </label>
+      </Labelled>
       {asksEmployer && (
-        <label>
-          <span className={labelClass}>{t('person.organizationLabel')}</span>
+        <Labelled label={t('person.organizationLabel')}>
           <TextField value={organisation} onChange={setOrganisation} />
-        </label>
+        </Labelled>
       )}
       <div>
         <span className={labelClass}>{t('memory.relation.label')}</span>
@@ -124,10 +123,9 @@ export function RelationForm({ entityId, relation, onClose }: RelationFormProps)
           onSubmit={save}
         />
       </div>
-      <label>
-        <span className={labelClass}>{t('memory.relation.role')}</span>
+      <Labelled label={t('memory.relation.role')}>
         <TextField value={role} onChange={setRole} />
-      </label>
+      </Labelled>
       <div className={layout.buttons}>
         <Button type="button" variant="ghost" size="sm" onClick={onClose}>
           {t('memory.common.cancel')}

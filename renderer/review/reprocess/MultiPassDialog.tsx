@@ -1,8 +1,9 @@
-import { useId, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { isCorrected } from '../../../common/transcript/transcript-edit.ts'
 import { Button } from '../../kit/Button.tsx'
-import { inputClass, labelClass, textareaClass } from '../../kit/fields.ts'
+import { inputClass, textareaClass } from '../../kit/fields.ts'
+import { Labelled } from '../../kit/Labelled.tsx'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
@@ -30,7 +31,6 @@ export function MultiPassDialog({
   onClose,
 }: MultiPassDialogProps) {
   const t = useTranslate()
-  const id = useId()
   const rosterField = useRef<HTMLTextAreaElement>(null)
   const [count, setCount] = useState(0)
   const [audio, setAudio] = useState<'fetching' | 'missing' | null>(null)
@@ -57,12 +57,8 @@ export function MultiPassDialog({
       initialFocusRef={rosterField}
       panelClassName={styles.panel}
     >
-      <div>
-        <label className={labelClass} htmlFor={`${id}-roster`}>
-          {t('review.ultraRosterLabel')}
-        </label>
+      <Labelled label={t('review.ultraRosterLabel')}>
         <textarea
-          id={`${id}-roster`}
           ref={rosterField}
           className={textareaClass}
           rows={5}
@@ -71,14 +67,10 @@ export function MultiPassDialog({
           value={roster}
           onChange={event => onRosterChange(event.target.value)}
         />
-      </div>
-      <div className={styles.count}>
-        <label className={labelClass} htmlFor={`${id}-count`}>
-          {t('review.ultraSpeakers')}
-        </label>
+      </Labelled>
+      <Labelled label={t('review.ultraSpeakers')}>
         <input
-          id={`${id}-count`}
-          className={inputClass}
+          className={`${inputClass} ${styles.count}`}
           type="number"
           min={0}
           max={30}
@@ -86,7 +78,7 @@ export function MultiPassDialog({
           value={count || ''}
           onChange={event => setCount(Math.max(0, Number.parseInt(event.target.value, 10) || 0))}
         />
-      </div>
+      </Labelled>
       {meeting.utterances.some(isCorrected) && <p>{t('review.replaceCorrected')}</p>}
       {audio === 'missing' && <Message kind="error">{t('review.reprocessNoAudio')}</Message>}
       <div className={layout.buttons}>

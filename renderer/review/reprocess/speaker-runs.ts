@@ -14,7 +14,7 @@ import { reloadMeetings } from '../../store/meeting-list.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { refusalText, speechProblem } from '../../texts/refusal.ts'
 import { translateNow } from '../../texts/translate.ts'
-import { showOutcome, storeChange, useReview } from '../reviewed-meeting.ts'
+import { isShown, type Outcome, showOutcome, storeChange, useReview } from '../reviewed-meeting.ts'
 import { refreshSummaryAfterChange } from '../summary-writing.ts'
 
 const MIN_REPROCESS_SAMPLES = 16_000
@@ -22,11 +22,6 @@ const MIN_REPROCESS_SAMPLES = 16_000
 interface SpeakerRun {
   kind: 'automatic' | 'reprocess' | 'multiPass'
   progress?: UltraProgress
-}
-
-interface Outcome {
-  text: string
-  failed: boolean
 }
 
 /** By meeting, one at a time: a run goes on while the user reads another meeting. */
@@ -166,8 +161,4 @@ function hasNewCorrections(earlier: readonly StoredLine[], current: readonly Sto
   const keyOf = ({ start, speaker_id, text }: StoredLine) => `${start} ${speaker_id} ${text}`
   const known = new Set(earlier.map(keyOf))
   return current.some(line => isCorrected(line) && !known.has(keyOf(line)))
-}
-
-function isShown(meetingId: string): boolean {
-  return useReview.getState().meetingId === meetingId
 }

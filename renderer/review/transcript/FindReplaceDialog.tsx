@@ -1,4 +1,4 @@
-import { useId, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type { StoredLine } from '../../../common/meeting.ts'
 import {
   countTranscriptMatches,
@@ -10,7 +10,7 @@ import {
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { useBusy } from '../../kit/busy.ts'
-import { labelClass } from '../../kit/fields.ts'
+import { Labelled } from '../../kit/Labelled.tsx'
 import layout from '../../kit/layout.module.css'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { TextField } from '../../kit/TextField.tsx'
@@ -30,7 +30,6 @@ interface FindReplaceDialogProps {
 /** Corrects a word that was misheard throughout the meeting. */
 export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogProps) {
   const t = useTranslate()
-  const id = useId()
   const findField = useRef<HTMLInputElement>(null)
   const [query, setQuery] = useState('')
   const [replacement, setReplacement] = useState('')
@@ -62,24 +61,16 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
       panelClassName={styles.panel}
     >
       <div className={styles.fields}>
-        <div>
-          <label className={labelClass} htmlFor={`${id}-find`}>
-            {t('review.find')}
-          </label>
+        <Labelled label={t('review.find')}>
           <TextField
-            id={`${id}-find`}
             ref={findField}
             placeholder={t('review.findPlaceholder')}
             value={query}
             onChange={setQuery}
           />
-        </div>
-        <div>
-          <label className={labelClass} htmlFor={`${id}-replace`}>
-            {t('review.replaceWith')}
-          </label>
+        </Labelled>
+        <Labelled label={t('review.replaceWith')}>
           <TextField
-            id={`${id}-replace`}
             placeholder={t('review.replacePlaceholder')}
             value={replacement}
             onChange={setReplacement}
@@ -87,7 +78,7 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
               if (event.key === 'Enter' && !isComposing(event)) void replace()
             }}
           />
-        </div>
+        </Labelled>
       </div>
       <div className={styles.options}>
         <label>

@@ -14,7 +14,7 @@ import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOrNull } from '../../bridge/result.ts'
 import { reloadMeetings } from '../../store/meeting-list.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
-import { useReview } from '../reviewed-meeting.ts'
+import { isShown, useReview } from '../reviewed-meeting.ts'
 import { refreshSummaryAfterChange } from '../summary-writing.ts'
 import { saveSpeakerLabel } from './corrections.ts'
 import { rememberVoice } from './remember-voice.ts'
@@ -52,7 +52,7 @@ export async function renameSpeaker(
   void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
   void rememberVoice(meetingId, meeting, { speakerId, label, entityId })
 
-  if (useReview.getState().meetingId !== meetingId) return
+  if (!isShown(meetingId)) return
   cancelSummaryRefresh()
   const speakers = useReview.getState().meeting?.metadata.speakers ?? []
   const delay = hasUnnamedSpeakers(speakers, meeting.metadata) ? SUMMARY_REFRESH_DELAY_MS : 0
@@ -95,8 +95,7 @@ async function linkChosen(
 ): Promise<string | null> {
   const somebodyNew = who === 'new'
   const { entityId = null, name: label = typed } = somebodyNew ? {} : (who ?? {})
-  if (label !== typed && useReview.getState().meetingId === meetingId)
-    await saveSpeakerLabel(speakerId, label)
+  if (label !== typed && isShown(meetingId)) await saveSpeakerLabel(speakerId, label)
   const link = { meetingId, speakerId, entityId, label, somebodyNew, live: false }
   const result = await resultOrNull(bridge()?.memory.linkSpeaker(link))
   return result?.success ? result.data.entityId : entityId

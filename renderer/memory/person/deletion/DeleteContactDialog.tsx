@@ -4,7 +4,7 @@ import type { EntityMeeting } from '../../../../common/memory/views.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { isComposing } from '../../../kit/behaviour/composing.ts'
 import { useBusy } from '../../../kit/busy.ts'
-import { labelClass } from '../../../kit/fields.ts'
+import { Labelled } from '../../../kit/Labelled.tsx'
 import layout from '../../../kit/layout.module.css'
 import { Message } from '../../../kit/Message.tsx'
 import { ModalDialog } from '../../../kit/ModalDialog.tsx'
@@ -106,8 +106,7 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
           )}
           {step > 0 && preview && <Consequences key={step} choice={choice} preview={preview} />}
           {step === 2 && (
-            <label>
-              <span className={labelClass}>{t('memory.deletion.typeName', { name })}</span>
+            <Labelled label={t('memory.deletion.typeName', { name })}>
               <TextField
                 autoFocus
                 autoComplete="off"
@@ -118,7 +117,7 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
                   if (event.key === 'Enter' && !event.repeat && !isComposing(event) && canGoOn) void remove()
                 }}
               />
-            </label>
+            </Labelled>
           )}
           {(failed || previewQuery.isError) && (
             <Message kind="error">{t('memory.common.somethingWrong')}</Message>
