@@ -30,10 +30,10 @@ export function normalizeUsage(value: unknown): ProviderUsage | null {
   if (!isRecord(value)) return null
   const { cached_tokens } = fieldsOf(value.prompt_tokens_details)
   return {
-    inputTokens: numberOrZero(value.prompt_tokens),
-    outputTokens: numberOrZero(value.completion_tokens),
-    cachedInputTokens: numberOrZero(value.cached_prompt_tokens ?? cached_tokens),
-    usd: numberOrZero(value.cost),
+    inputTokens: Number(value.prompt_tokens) || 0,
+    outputTokens: Number(value.completion_tokens) || 0,
+    cachedInputTokens: Number(value.cached_prompt_tokens ?? cached_tokens) || 0,
+    usd: Number(value.cost) || 0,
   }
 }
 
@@ -53,8 +53,4 @@ export function usageOf(
   measured: Pick<LlmUsage, 'ttftMs' | 'totalMs' | 'tier'>,
 ): LlmUsage {
   return { inputTokens: 0, outputTokens: 0, cachedInputTokens: 0, usd: 0, ...counted, ...measured }
-}
-
-function numberOrZero(value: unknown): number {
-  return Number.isFinite(value) ? (value as number) : 0
 }
