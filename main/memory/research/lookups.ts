@@ -10,11 +10,7 @@ import { LookupAgent } from './lookup/lookup-agent.ts'
 
 const MOST_PEOPLE = 8
 
-const lookupAgent = perMemory(ctx => {
-  const agent = new LookupAgent(ctx)
-  ctx.signal.addEventListener('abort', () => agent.close())
-  return agent
-})
+const lookupAgent = perMemory(ctx => new LookupAgent(ctx))
 
 /** Returns the lookup's id. People whom the question names by first name are looked at besides those in the meeting. */
 export function startLookup(ctx: MemoryContext, request: LookupRequest): string {

@@ -51,9 +51,8 @@ export class LookupAgent {
     const id = `lk-${now.toString(36)}-${sequence.toString(36)}`
     const controller = new AbortController()
     this.#running.set(id, controller)
-    inBackground('research', 'lookup failed', () =>
-      this.#run({ id, request, signal: controller.signal, cost: NO_COST }),
-    )
+    const signal = AbortSignal.any([controller.signal, this.#ctx.signal])
+    inBackground('research', 'lookup failed', () => this.#run({ id, request, signal, cost: NO_COST }))
     return id
   }
 
@@ -61,10 +60,6 @@ export class LookupAgent {
     const controller = this.#running.get(lookupId)
     controller?.abort()
     return controller !== undefined
-  }
-
-  close(): void {
-    for (const controller of this.#running.values()) controller.abort()
   }
 
   async #run(lookup: Lookup): Promise<void> {
