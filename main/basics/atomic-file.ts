@@ -60,14 +60,10 @@ export async function replaceFiles(
     for (const folder of folders) await mkdir(folder, { recursive: true })
     await allDone(
       files.map(async ([, content], i) => {
-        const file = await open(written[i]![1], 'wx', mode)
-        try {
-          const isText = typeof content === 'string' || content instanceof Uint8Array
-          await writeWhole(file, isText ? content : await jsonBytes(content))
-          if (flush) await file.sync()
-        } finally {
-          await file.close()
-        }
+        await using file = await open(written[i]![1], 'wx', mode)
+        const isText = typeof content === 'string' || content instanceof Uint8Array
+        await writeWhole(file, isText ? content : await jsonBytes(content))
+        if (flush) await file.sync()
       }),
     )
     if (backup) for (const [path] of files) await keepCopy(path)

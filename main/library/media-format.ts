@@ -42,13 +42,11 @@ export async function detectVideoFormatFromFile(path: string): Promise<(typeof V
 
 async function readStart(path: string): Promise<Buffer> {
   const start = Buffer.alloc(START_BYTES)
-  const file = await open(path).catch(() => null)
   try {
-    await file?.read(start, 0, start.length, 0)
+    await using file = await open(path)
+    await file.read(start, 0, start.length, 0)
   } catch {
     // then it is named after what the recorder usually writes
-  } finally {
-    await file?.close()
   }
   return start
 }
