@@ -98,19 +98,15 @@ async function writeStream(
   source: AsyncIterable<Uint8Array>,
   ownsChunks: boolean,
 ): Promise<number> {
-  const file = await open(path, 'wx')
-  try {
-    let size = 0
-    for await (const chunk of source) {
-      await writeWhole(file, chunk, size)
-      size += chunk.length
-      if (ownsChunks) freeBytes(chunk)
-    }
-    await file.sync()
-    return size
-  } finally {
-    await file.close()
+  await using file = await open(path, 'wx')
+  let size = 0
+  for await (const chunk of source) {
+    await writeWhole(file, chunk, size)
+    size += chunk.length
+    if (ownsChunks) freeBytes(chunk)
   }
+  await file.sync()
+  return size
 }
 
 async function siblingMediaFiles(
