@@ -15,6 +15,8 @@ const PERSON_TARGETED = new Set([
 export const SINGLE_CURRENT_RELATION_TYPES: ReadonlySet<string> = new Set(['works_at'])
 
 const JOBS = ['role', 'job_title', 'position']
+/** Under which a person's role is kept. */
+export const ROLE_PREDICATES: readonly string[] = [...JOBS, 'title']
 
 /** The predicate and the others by which a model may mean the same: one meeting's fee is the next one's price. */
 export function likePredicates(predicate: string): readonly string[] {

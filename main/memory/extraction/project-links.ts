@@ -9,6 +9,7 @@ import { ProposalTexts } from '../review/proposal-texts.ts'
 import { getEntityRow, listEntityRows, rowAliases } from '../rows/entities.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { newChange } from '../rows/waiting-changes.ts'
+import { insertRow } from '../rows/write-row.ts'
 import { roundScore } from '../search/names/candidates.ts'
 
 interface ProjectLinkInput {
@@ -73,12 +74,11 @@ export function linkMeetingProjects(
     const existing = links.find(link => link.project_id === projectId)
     if (existing?.origin === 'user') continue
     const write = (status: MeetingProjectRow['status']) =>
-      db.run(
-        `INSERT OR REPLACE INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, ?, 'auto', ?)`,
-        meetingId,
-        projectId,
-        score,
-        status,
+      insertRow(
+        db,
+        'meeting_projects',
+        { meeting_id: meetingId, project_id: projectId, score, origin: 'auto', status },
+        'OR REPLACE',
       )
     const leads = place === 0 && roundScore(score - (scores[1]?.score ?? 0)) >= CLEAR_LEAD
     if (score >= LINK_FROM && (leads || isCertain(reasons))) {

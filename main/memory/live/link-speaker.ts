@@ -6,8 +6,10 @@ import type { MemoryContext } from '../context/context.ts'
 import { onMeetingEvent } from '../context/queue-work.ts'
 import { isUnlinked } from '../indexing/speakers.ts'
 import { insertAudit } from '../rows/audit.ts'
+import { addAttendee } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
 import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
+import { insertRow } from '../rows/write-row.ts'
 import { dropLiveContext } from './live-context.ts'
 
 interface Link {
@@ -46,13 +48,8 @@ export async function linkSpeaker(
 /** Returns how many references of items moved from the unnamed speaker to the contact. */
 function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }: Link): number {
   const { db } = ctx
-  db.run(
-    'INSERT OR REPLACE INTO meeting_speakers (meeting_id, speaker_id, label, entity_id) VALUES (?, ?, ?, ?)',
-    meetingId,
-    speakerId,
-    label,
-    entityId,
-  )
+  const speaker = { meeting_id: meetingId, speaker_id: speakerId, label, entity_id: entityId }
+  insertRow(db, 'meeting_speakers', speaker, 'OR REPLACE')
   if (!entityId) return 0
   const placeholder = `speaker:${meetingId}:${speakerId}`
   const moved = repointEntity(db, placeholder, entityId)
@@ -63,11 +60,7 @@ function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }
     meetingId,
     speakerId,
   )
-  db.run(
-    `INSERT OR IGNORE INTO meeting_entities (meeting_id, entity_id, role, mentions, origin) VALUES (?, ?, 'attendee', 0, 'speaker')`,
-    meetingId,
-    entityId,
-  )
+  addAttendee(db, meetingId, entityId)
   insertAudit(db, {
     op: 'link_speaker',
     targetType: 'meeting_link',

@@ -1,6 +1,7 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultEntity } from '../../../common/identity/vault-store.ts'
+import { ROLE_PREDICATES } from '../../../common/memory/predicates.ts'
 import { isOver } from '../../../common/memory/validity.ts'
 import { distinctValues, ownValue } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
@@ -11,8 +12,6 @@ import { updateItemRow } from '../rows/items.ts'
 import { pendingEmployment } from '../rows/proposals.ts'
 import { currentEmployment, holdsNow, updateRelationRow } from '../rows/relations.ts'
 import { containsName } from '../rules/name-in-text.ts'
-
-const ROLE_PREDICATES = ['role', 'title', 'job_title', 'position']
 
 /** Brings the organisation and role on a contact's card in line with the accepted items and relations. */
 export async function syncEmploymentAttributes(

@@ -8,6 +8,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { evidenceForTarget } from './evidence.ts'
+import { insertRow } from './write-row.ts'
 
 /** `ref` is an evidence key for "evidence", a `relationKey` for "relation", and otherwise the thing's id. */
 type TombstoneKind =
@@ -29,15 +30,9 @@ interface NameTombstone {
 }
 
 export function addTombstone(db: MemoryDb, { kind, ref, nameKey, meetingCutoff }: NewTombstone): void {
-  db.run(
-    'INSERT OR REPLACE INTO tombstones (id, kind, ref, name_key, meeting_cutoff, created_at) VALUES (?, ?, ?, ?, ?, ?)',
-    `ts_${kind}_${hash64(`${ref}|${nameKey ?? ''}`)}`,
-    kind,
-    ref,
-    nameKey,
-    meetingCutoff,
-    nowIso(),
-  )
+  const id = `ts_${kind}_${hash64(`${ref}|${nameKey ?? ''}`)}`
+  const row = { id, kind, ref, name_key: nameKey, meeting_cutoff: meetingCutoff, created_at: nowIso() }
+  insertRow(db, 'tombstones', row, 'OR REPLACE')
 }
 
 export function removeTombstones(db: MemoryDb, kind: TombstoneKind, ref: string): void {

@@ -7,6 +7,7 @@ import { nowIso } from '../db/times.ts'
 import { buildEntitySummaryPrompt, entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
 import { nameAliasKey, nameWithAliases, type OwnerIdentity } from '../prompts/self-references.ts'
 import { getEntityRow } from '../rows/entities.ts'
+import { insertRow } from '../rows/write-row.ts'
 import { entitySummaryFacts } from './summary-facts.ts'
 
 const VERSION_KEY = 'entity_summary_prompt_version'
@@ -51,13 +52,8 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
   // What the user deleted while the model wrote must not live on in the summary.
   const current = entitySummaryFacts(db, entityId, ctx.names(), owner)
   if (!facts.every(fact => current.includes(fact))) return queueEntitySummary(ctx, entityId, 70)
-  db.run(
-    'INSERT OR REPLACE INTO entity_summaries (entity_id, text, inputs_hash, updated_at) VALUES (?, ?, ?, ?)',
-    entityId,
-    text,
-    hash,
-    nowIso(),
-  )
+  const summary = { entity_id: entityId, text, inputs_hash: hash, updated_at: nowIso() }
+  insertRow(db, 'entity_summaries', summary, 'OR REPLACE')
   ctx.emitChanged([entityId])
 }
 

@@ -1,4 +1,5 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { ROLE_PREDICATES } from '../../../common/memory/predicates.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
@@ -8,8 +9,6 @@ import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { currentEmployment } from '../rows/relations.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
-
-const JOB_PREDICATES = ['role', 'title', 'job_title', 'position', 'employer']
 
 /** The lines that an entity's summary is written from, without what only excluded meetings taught; the user is "you" in them. */
 export function entitySummaryFacts(
@@ -28,7 +27,10 @@ export function entitySummaryFacts(
     entityId,
   )
   const isOutdatedJob = (item: ItemRow) =>
-    job?.role && item.subject_id === entityId && !item.sticky && JOB_PREDICATES.includes(item.predicate)
+    job?.role &&
+    item.subject_id === entityId &&
+    !item.sticky &&
+    [...ROLE_PREDICATES, 'employer'].includes(item.predicate)
   const items = db
     .all<ItemRow>(
       `SELECT * FROM items WHERE (subject_id = ? OR owner_id = ? OR counterparty_id = ?) AND status = 'active' AND ${ITEM_NOT_EXCLUDED}
