@@ -24,6 +24,7 @@ export async function merge(ctx: MemoryContext, request: MergeRequest): Promise<
   if (!intoId || entityById(store, fromId)) throw new Error('merge-refused')
   const entry = store.audit.at(-1)
   const snapshot = entry?.op.op === 'mergeEntities' ? (entry.prev as MergeSnapshot) : null
+
   const { undoToken } = insertAudit(db, {
     op: 'merge_entities',
     targetType: 'entity',

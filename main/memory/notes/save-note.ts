@@ -77,6 +77,7 @@ function editNote(ctx: MemoryContext, row: NoteRow, request: NoteSaveRequest): v
   const isSameText = sameNoteContent(stored, { title, markdown })
   if (isSameText && projectId === stored.projectId && pinned === stored.pinned && entityId === row.entity_id)
     return
+
   const text = noteMarkdownToPlainText(markdown)
   const isConflict = !isSameText && Boolean(request.baseUpdatedAt) && request.baseUpdatedAt !== row.updated_at
   const copy = db.tx(() => {

@@ -1,7 +1,7 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EvidenceTarget } from '../db/row-types.ts'
-import { nowIso, utcDayOf } from '../db/times.ts'
+import { utcDayOf } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { AUTOMATIC, type Removal, removeLearned } from './meeting-memory.ts'
 
@@ -9,7 +9,7 @@ import { AUTOMATIC, type Removal, removeLearned } from './meeting-memory.ts'
 export function retentionSweep(db: MemoryDb, retentionDays: number | null): Removal {
   if (!retentionDays || retentionDays <= 0)
     return { removedItems: 0, removedRelations: 0, staleSummaries: [] }
-  const cutoff = utcDayOf(new Date(Math.max(0, Date.parse(nowIso()) - retentionDays * DAY_MS)).toISOString())
+  const cutoff = utcDayOf(new Date(Math.max(0, Date.now() - retentionDays * DAY_MS)).toISOString())
   const agedOut = (type: EvidenceTarget) =>
     db.column(
       `SELECT id FROM ${type}s target WHERE ${AUTOMATIC} AND ? > (
