@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf, resultOrNull } from '../bridge/result.ts'
 import { StartAccessChip, StartAccessPrompt } from '../company/access/AccessChips.tsx'
@@ -16,7 +16,6 @@ import { thrownReason } from '../texts/refusal.ts'
 import { translateNow } from '../texts/translate.ts'
 import { useMicrophones } from './microphones.ts'
 import { StartMeetingBar } from './StartMeetingBar.tsx'
-import styles from './StartSection.module.css'
 
 /** Where a meeting begins, and what stands in its way. */
 export function StartSection() {
@@ -56,23 +55,19 @@ export function StartSection() {
       />
       {state === 'idle' && <StartAccessChip />}
       {askingAccess && <StartAccessPrompt onStart={start} onClose={() => setAskingAccess(false)} />}
-      {canTranscribe === false && <Hint>{t('home.transcriptionMissing')}</Hint>}
+      {canTranscribe === false && <p className={layout.caution}>{t('home.transcriptionMissing')}</p>}
       {microphone.status && microphone.status !== 'granted' && (
-        <Hint>
+        <p className={layout.caution}>
           {t('home.micNotGranted')}
           <Button size="sm" variant="secondary" onClick={() => void microphone.ask()}>
             {t('home.grant')}
           </Button>
-        </Hint>
+        </p>
       )}
       {startError && <Message kind="error">{startError}</Message>}
       {screen.picker}
     </section>
   )
-}
-
-function Hint({ children }: { children: ReactNode }) {
-  return <p className={styles.hint}>{children}</p>
 }
 
 interface StartOptions {

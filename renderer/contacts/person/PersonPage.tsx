@@ -48,7 +48,7 @@ export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
         <PersonIdentityCard {...person} detail={detail} />
         <div className={layout.stack}>
           {detail?.archived && (
-            <div role="status" className={styles.archived}>
+            <div role="status" className={`${layout.caution} ${styles.archived}`}>
               {t('memory.person.archived')}
               <Button variant="secondary" size="sm" onClick={() => changeMemory(MemoryApi.restoreEntity(id))}>
                 {t('memory.person.restore')}
