@@ -21,7 +21,6 @@ import { PaletteHost } from '../palette/PaletteHost.tsx'
 import { ResearchLayer } from '../research/ResearchLayer.tsx'
 import { Sidebar } from '../sidebar/Sidebar.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
-import { useTranslate } from '../texts/language.tsx'
 import { ForcedUpdateOverlay } from '../updates/ForcedUpdateOverlay.tsx'
 import { UpdateBanner } from '../updates/UpdateBanner.tsx'
 import styles from './AppRoot.module.css'
@@ -71,7 +70,6 @@ function MainWindow() {
 }
 
 function Frame() {
-  const _t = useTranslate()
   const view = useMeetingStore(store => store.currentView)
   const starting = useMeetingStore(store => store.state === 'starting')
   const shown = starting ? 'meeting' : view

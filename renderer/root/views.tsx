@@ -4,9 +4,11 @@ import { NeedsSpeakersPage } from '../home/NeedsSpeakersPage.tsx'
 import { LiveMeetingView } from '../live/LiveMeetingView.tsx'
 import type { AppView } from '../store/meeting-store.ts'
 
-const DictationPage = lazy(async () => ({
-  default: (await import('../dictation/page/DictationPage.tsx')).DictationPage,
-}))
+/** Loads a page when it is first opened. */
+const page = <Name extends string>(load: () => Promise<Record<Name, ComponentType>>, name: Name) =>
+  lazy(async () => ({ default: (await load())[name] }))
+
+const DictationPage = page(() => import('../dictation/page/DictationPage.tsx'), 'DictationPage')
 
 /**
  * The page of each view. The home screen, the live meeting and the page of unnamed speakers are part of the
@@ -16,44 +18,25 @@ export const views: Record<AppView, ComponentType> = {
   home: HomeScreen,
   meeting: LiveMeetingView,
   'needs-speakers': NeedsSpeakersPage,
-  review: lazy(async () => ({ default: (await import('../review/MeetingReview.tsx')).MeetingReview })),
-  settings: lazy(async () => ({ default: (await import('../settings/SettingsPage.tsx')).SettingsPage })),
-  vault: lazy(async () => ({ default: (await import('../ask/VaultHome.tsx')).VaultHome })),
-  'vault-browser': lazy(async () => ({
-    default: (await import('../company/directory/ContactsPage.tsx')).ContactsPage,
-  })),
-  person: lazy(async () => ({ default: (await import('../contacts/ContactViews.tsx')).SelectedPerson })),
-  notes: lazy(async () => ({ default: (await import('../notes/NotesView.tsx')).NotesView })),
+  review: page(() => import('../review/MeetingReview.tsx'), 'MeetingReview'),
+  settings: page(() => import('../settings/SettingsPage.tsx'), 'SettingsPage'),
+  vault: page(() => import('../ask/VaultHome.tsx'), 'VaultHome'),
+  'vault-browser': page(() => import('../company/directory/ContactsPage.tsx'), 'ContactsPage'),
+  person: page(() => import('../contacts/ContactViews.tsx'), 'SelectedPerson'),
+  notes: page(() => import('../notes/NotesView.tsx'), 'NotesView'),
   dictation: DictationPage,
   'dictation-history': DictationPage,
-  projects: lazy(async () => ({
-    default: (await import('../memory/projects/ProjectsView.tsx')).ProjectsView,
-  })),
-  project: lazy(async () => ({
-    default: (await import('../memory/projects/ProjectPage.tsx')).SelectedProject,
-  })),
-  company: lazy(async () => ({
-    default: (await import('../company/workspace/CompanyView.tsx')).CompanyView,
-  })),
-  'company-meeting': lazy(async () => ({
-    default: (await import('../company/viewer/CompanyMeetingViewer.tsx')).CompanyMeetingViewer,
-  })),
-  'company-agentic': lazy(async () => ({
-    default: (await import('../company/agentic/CompanyAgenticSearch.tsx')).CompanyAgenticSearch,
-  })),
-  'company-admin': lazy(async () => ({
-    default: (await import('../company/admin/CompanyAdminHome.tsx')).CompanyAdminHome,
-  })),
-  'company-employees': lazy(async () => ({
-    default: (await import('../company/directory/CompanyEmployees.tsx')).CompanyEmployees,
-  })),
-  'company-person': lazy(async () => ({
-    default: (await import('../company/directory/CompanyPersonPage.tsx')).CompanyPersonPage,
-  })),
-  'company-contact': lazy(async () => ({
-    default: (await import('../company/directory/CompanyContactPage.tsx')).CompanyContactPage,
-  })),
-  'company-account': lazy(async () => ({
-    default: (await import('../company/directory/CompanyAccountPage.tsx')).CompanyAccountPage,
-  })),
+  projects: page(() => import('../memory/projects/ProjectsView.tsx'), 'ProjectsView'),
+  project: page(() => import('../memory/projects/ProjectPage.tsx'), 'SelectedProject'),
+  company: page(() => import('../company/workspace/CompanyView.tsx'), 'CompanyView'),
+  'company-meeting': page(() => import('../company/viewer/CompanyMeetingViewer.tsx'), 'CompanyMeetingViewer'),
+  'company-agentic': page(
+    () => import('../company/agentic/CompanyAgenticSearch.tsx'),
+    'CompanyAgenticSearch',
+  ),
+  'company-admin': page(() => import('../company/admin/CompanyAdminHome.tsx'), 'CompanyAdminHome'),
+  'company-employees': page(() => import('../company/directory/CompanyEmployees.tsx'), 'CompanyEmployees'),
+  'company-person': page(() => import('../company/directory/CompanyPersonPage.tsx'), 'CompanyPersonPage'),
+  'company-contact': page(() => import('../company/directory/CompanyContactPage.tsx'), 'CompanyContactPage'),
+  'company-account': page(() => import('../company/directory/CompanyAccountPage.tsx'), 'CompanyAccountPage'),
 }
