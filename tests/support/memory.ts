@@ -31,7 +31,10 @@ export interface TestMemoryOptions extends Partial<Omit<MemoryServiceDeps, 'llm'
 
 export const TEST_NOW = '2026-03-10T12:00:00.000Z'
 
-/** The job queue isn't started: `runJobs` works it off. Without an `llm` there are no embeddings and empty replies. */
+/**
+ * Also stops this process's clock. The job queue isn't started: `runJobs` works it off. Without an `llm` there are no
+ * embeddings and empty replies.
+ */
 export async function openTestMemory({
   store: initial,
   llm,

@@ -2,10 +2,16 @@ import { describe, expect, test, vi } from 'vitest'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { Passage } from '../../../common/memory/search.ts'
-import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
+import {
+  learnedItem,
+  learnedRelation,
+  openTestMemory,
+  type TestMemoryOptions,
+} from '../../../tests/support/memory.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
 import { getItemRow } from '../rows/items.ts'
 import { insertProposal } from '../rows/proposals.ts'
+import { runEmbedItems } from '../vectors/embed-jobs.ts'
 import { briefingBlock } from './briefing-blocks.ts'
 import { linkSpeaker } from './link-speaker.ts'
 import { cachedLiveContext, liveContext } from './live-context.ts'
@@ -14,8 +20,8 @@ import { resolveSpeaker } from './resolve-speaker.ts'
 
 const [BEN, CY] = ['person:ben-ito', 'person:cy-orr']
 
-async function openLive() {
-  const memory = await openTestMemory()
+async function openLive(options?: TestMemoryOptions) {
+  const memory = await openTestMemory(options)
   const { ctx } = memory
   await ctx.identity.applyOps([
     ...['Ben Ito', 'Ben Lund', 'Cy Orr', 'Robert'].map(
@@ -90,6 +96,26 @@ describe('the briefing', () => {
       '2025年5月までLumo',
       '2025年6月からAcme',
     ])
+  })
+
+  test('puts first what is close to the talk in meaning', async () => {
+    const isOfMoney = (text: string) => /retainer|budget/.test(text)
+    const embed = async (texts: string[]) => ({
+      model: 'm',
+      dims: 2,
+      vectors: texts.map(text => (isOfMoney(text) ? Float32Array.of(1, 0) : Float32Array.of(0, 1))),
+    })
+    const { ctx } = await openLive({ llm: { embed } })
+    for (const statement of ['Has a small budget', 'Plays chess', 'Keeps bees'])
+      learnedItem(ctx, { subjectId: BEN, statement })
+    await runEmbedItems(ctx)
+    const about = async (recentText: string) => {
+      const participants = [{ speakerId: 0, entityId: BEN }]
+      const briefing = await liveContext(ctx, { meetingId: 'now', recentText, participants })
+      return briefing.participants[0]!.relevantItems.map(({ statement }) => statement)
+    }
+    expect((await about('So what would the retainer be for half a year?'))[0]).toBe('Has a small budget')
+    expect((await about('How was your weekend, and did you go outside?')).at(-1)).toBe('Has a small budget')
   })
 
   test('leaves out what is known only from an excluded meeting', async () => {

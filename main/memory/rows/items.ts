@@ -92,9 +92,9 @@ export function insertItem(db: MemoryDb, item: NewItem): ItemRow {
 
 export function updateItemRow(db: MemoryDb, id: string, patch: ItemRowPatch): ItemRow | undefined {
   const before = getItemRow(db, id)
+  if (!before) return
   updateRow(db, 'items', id, ITEM_COLUMNS, patch)
-  const row = getItemRow(db, id)
-  if (!before || !row) return
+  const row = getItemRow(db, id)!
   reindexItemFts(db, row)
   // it is embedded anew then
   if (row.statement !== before.statement || row.subject_id !== before.subject_id) deleteVector(db, 'item', id)

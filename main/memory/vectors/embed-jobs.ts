@@ -4,7 +4,6 @@ import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding, queueReconcile } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
-import { nowIso } from '../db/times.ts'
 import { getItemRow } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { embeddingBatches, isPlaceholderSummary } from './embedding-inputs.ts'
@@ -111,13 +110,12 @@ function storeVectors(
   { model, vectors }: EmbedResult,
 ): void {
   const { db } = ctx
-  const now = nowIso()
   db.tx(() => {
     owners.forEach(({ type, id, text }, i) => {
       // an item may have been deleted while the service answered
       if (type === 'item' && !getItemRow(db, id)) return
       const vec = vectors[i]!
-      upsertVector(db, { ownerType: type, ownerId: id, meetingId, model, vec, textHash: hash64(text), now })
+      upsertVector(db, { ownerType: type, ownerId: id, meetingId, model, vec, textHash: hash64(text) })
     })
   })
 }

@@ -1,5 +1,6 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import { yieldToEventLoop } from '../db/time-slices.ts'
+import { nowIso } from '../db/times.ts'
 import { type QuantizedVector, quantizeVector } from './quantize.ts'
 
 export type VectorOwner = 'segment' | 'summary' | 'item'
@@ -11,7 +12,6 @@ interface NewVector {
   model: string
   vec: ArrayLike<number>
   textHash: string
-  now: string
 }
 
 interface CachedVector {
@@ -29,7 +29,7 @@ const caches = new WeakMap<MemoryDb, Map<string, { stamp: string; rows: CachedVe
 
 export function upsertVector(
   db: MemoryDb,
-  { ownerType, ownerId, meetingId, model, vec, textHash, now }: NewVector,
+  { ownerType, ownerId, meetingId, model, vec, textHash }: NewVector,
 ): void {
   const { scale, data } = quantizeVector(vec)
   db.run(
@@ -43,7 +43,7 @@ export function upsertVector(
     scale,
     new Uint8Array(data.buffer),
     textHash,
-    now,
+    nowIso(),
   )
   // its stamp would miss a vector that is replaced within the same millisecond
   caches.get(db)?.delete(`${ownerType}|${model}`)

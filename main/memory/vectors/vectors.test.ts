@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
+import { openTestMemory } from '../../../tests/support/memory.ts'
 import { searchDetailed } from '../search/search.ts'
 import { memoryStatus } from '../service/status.ts'
 import { runEmbed } from './embed-jobs.ts'
@@ -41,7 +41,6 @@ test('the cache sees a vector that was replaced in the same millisecond', async 
       model: 'a',
       vec,
       textHash: '',
-      now: TEST_NOW,
     })
   const nearest = async () =>
     (await vectorSearch(db, quantizeVector([1, 0]), { ownerType: 'segment', model: 'a', k: 1 }))[0]!.ownerId
