@@ -10,6 +10,7 @@ test.each([
     `For {you} [3]:\n\`\`\`json\n${JSON.stringify({ list: [entry] })}\n\`\`\`\nDone {here}`,
     { list: [entry] },
   ],
+  ['after prose with a quote in brackets', 'Asked by [Ann "the boss" Berg]: {"u":2}', { u: 2 }],
   ['a bare list after a citation', `As in [3]: ${JSON.stringify([entry, entry])}`, { items: [entry, entry] }],
   ['two objects: the first', '{"action":"search"} {"action":"answer"}', { action: 'search' }],
   ['cut within an entry', '{"list":[{"u":1},{"u":2,"te', { list: [{ u: 1 }] }],

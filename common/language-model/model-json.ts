@@ -68,6 +68,14 @@ function nextBracket(text: string, from: number): number {
   return offset < 0 ? -1 : from + offset
 }
 
+function readBracketed(text: string, at: number): Bracketed {
+  const slice = balancedJsonSlice(text, at)
+  const value = parseJson(slice ?? '')
+  if (slice && value !== undefined) return { at, end: at + slice.length, value }
+  const loose = readLooseJson(text, at)
+  return loose.value === undefined && slice ? { at, end: at + slice.length } : loose
+}
+
 function salvage(text: string): Record<string, unknown> | null {
   if (text.startsWith('[')) {
     const items = readJsonElements(text, 0)
@@ -82,6 +90,23 @@ function salvage(text: string): Record<string, unknown> | null {
     if (!found.has(key!) && parsed !== undefined) found.set(key!, parsed)
   }
   return found.size ? Object.fromEntries(found) : null
+}
+
+function balancedJsonSlice(text: string, start: number): string | null {
+  let depth = 0
+  let inString = false
+  for (let i = start; i < text.length; i++) {
+    const character = text[i]
+    if (inString) {
+      if (character === '\\') i++
+      else if (character === '"') inString = false
+    } else if (character === '"') inString = true
+    else if (character === '{' || character === '[') depth++
+    else if ((character === '}' || character === ']') && --depth === 0) {
+      return character === (text[start] === '{' ? '}' : ']') ? text.slice(start, i + 1) : null
+    }
+  }
+  return null
 }
 
 function readJsonElements(text: string, bracket: number): unknown[] {
@@ -108,7 +133,7 @@ const LITERALS: Record<string, string> = {
 const AFTER_TEXT = /\s*(?:[:}\]]|,\s*(?:["“”{}[\]\d/-]|true\b|false\b|null\b|None\b|\w+\s*:)|\/\/|$)/y
 
 /** Models write JSON like people: with line breaks and bare quotes in texts, comments, or a comma too many. */
-function readBracketed(text: string, at: number): Bracketed {
+function readLooseJson(text: string, at: number): Bracketed {
   const tokens: string[] = []
   let depth = 0
   for (TOKEN.lastIndex = at; TOKEN.lastIndex < text.length; ) {
