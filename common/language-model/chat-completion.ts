@@ -37,27 +37,42 @@ function textOf(content: unknown): string {
 }
 
 const TAGS = '(?:think|thinking|thoughts?|reasoning)'
-/** What may still become an opening tag. */
-const BEGINNING = /^\s*(?:<[a-z]{0,9})?$/i
-const THOUGHTS = new RegExp(`^\\s*<${TAGS}>[\\s\\S]*?(?:</${TAGS}>\\s*|$)`, 'i')
+const OPENING = new RegExp(`^\\s*<${TAGS}>`, 'i')
+const CLOSING = new RegExp(`</${TAGS}>\\s*`, 'i')
 /** The opening tag may have been part of the prompt that the server made. */
 const NEVER_OPENED = new RegExp(`^(?:(?!<${TAGS}>)[\\s\\S])*?(?<=^|\\n)[ \\t]*</${TAGS}>\\s*`, 'i')
+const LONGEST_TAG = '</reasoning>'.length
 
 /** Takes out the thoughts that some models write in front of their answer: "<think>…</think>". */
 export function thoughtsFilter() {
-  let written = ''
-  let hasBegun = false
+  let state: 'start' | 'thinking' | 'thought' | 'answer' = 'start'
+  let held = ''
   return {
     /** What of a further piece belongs to the answer. */
     push(piece: string): string {
-      if (hasBegun) return piece
-      written += piece
-      const answer = BEGINNING.test(written) ? '' : written.replace(THOUGHTS, '')
-      hasBegun = answer !== ''
-      return answer
+      if (state === 'answer') return piece
+      if (state === 'thought') {
+        // the blank lines in front of the answer
+        const text = piece.trimStart()
+        if (text) state = 'answer'
+        return text
+      }
+      held += piece
+      if (state === 'start') {
+        if (OPENING.test(held)) state = 'thinking'
+        else if (/^\s*(?:<[a-z]{0,9})?$/i.test(held)) return ''
+      }
+      const closing = state === 'thinking' ? CLOSING.exec(held) : null
+      if (state === 'thinking' && !closing) {
+        held = held.slice(-LONGEST_TAG)
+        return ''
+      }
+      const text = closing ? held.slice(closing.index + closing[0].length) : held
+      state = text ? 'answer' : 'thought'
+      return text
     },
     /** What was held back of an answer that has ended. */
-    end: () => (BEGINNING.test(written) ? written : ''),
+    end: () => (state === 'start' ? held : ''),
   }
 }
 
