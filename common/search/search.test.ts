@@ -9,6 +9,7 @@ test.each([
   ['会 会議室', ['会', '会議', '議室']],
   ['東京abc大阪', ['abc', '東京', '京大', '大阪']],
   ['회의록 %"😀', ['회의록']],
+  ['R&D, Q&Aの予算 & 妻&夫', ['rd', 'qa', 'の予', '予算', '妻', '夫']],
 ])('the tokens of %s', (text, tokens) => {
   expect(tokenize(text)).toEqual(tokens)
 })

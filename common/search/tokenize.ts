@@ -3,9 +3,9 @@ import { UNSPACED } from '../scripts.ts'
 const SEPARATORS = /[^\p{L}\p{N}]+/u
 const CJK_RUNS = new RegExp(`${UNSPACED.source}+`, 'g')
 
-/** "R&D" is one word, which its letters alone are too short for. */
+/** "R&D" is one word, which its letters alone are too short for. Japanese follows it without a space. */
 export function joinInitials(text: string): string {
-  return text.replace(/(?<![\p{L}\p{N}])(\p{L})&(?=\p{L}(?![\p{L}\p{N}]))/gu, '$1')
+  return text.replace(/(?<![\p{sc=Latin}\d])(\p{sc=Latin})[&＆](?=\p{sc=Latin}(?![\p{sc=Latin}\d]))/gu, '$1')
 }
 
 /** The words of a text in lower case, repeats kept. Japanese and Chinese give overlapping character pairs. */

@@ -320,6 +320,7 @@ test.each([
   ['What was said in the harbour review?', 'flights'],
   ['What came of the "Harbour Review"?', 'flights'],
   ['What came of R&D?', 'samples'],
+  ['R&Dはどうなりましたか？', 'samples'],
 ])('"%s" is answered in other words', async (query, found) => {
   const { ctx, saveMeeting, runJobs } = await openTestMemory()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Priya Nair' }])
