@@ -1,4 +1,5 @@
 import type { NoteSuggestionChip } from '../memory/notes.ts'
+import { escapeRegExp } from '../values.ts'
 import { parseNoteLine, serializeInline, serializeNoteLine } from './note-markup.ts'
 
 export interface SuggestedNote {
@@ -59,7 +60,7 @@ function wholeWords(words: string): RegExp {
   const endsWord = new RegExp(`${LETTER}$`, 'v').test(words)
   const before = startsWord ? String.raw`(?<!${LETTER}|\p{L}-)` : ''
   const after = endsWord ? String.raw`(?!${LETTER}|-\p{Lu})` : ''
-  return new RegExp(`${NO_PROSE}|(?<words>${before}${RegExp.escape(words)}${after})`, 'gv')
+  return new RegExp(`${NO_PROSE}|(?<words>${before}${escapeRegExp(words)}${after})`, 'gv')
 }
 
 /** Null when the words are nowhere outside a token. */

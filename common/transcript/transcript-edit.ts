@@ -1,5 +1,6 @@
 import type { MeetingSpeaker, StoredLine } from '../meeting.ts'
 import { nextSpeakerId, nextSpeakerLabel } from '../speakers/speaker-labels.ts'
+import { escapeRegExp } from '../values.ts'
 
 /** Whether the user corrected the line, so that no run may replace it unasked. */
 export function isCorrected({ textEdited, speakerEdited }: StoredLine): boolean {
@@ -95,7 +96,7 @@ function buildFindPattern(
   { caseSensitive = false, wholeWord = false }: FindOptions = {},
 ): RegExp | null {
   if (query === '') return null
-  const literal = RegExp.escape(query)
+  const literal = escapeRegExp(query)
   const source = wholeWord && hasWordEdges(query) ? `(?<!${IN_WORD})${literal}(?!${IN_WORD})` : literal
   return new RegExp(source, caseSensitive ? 'gu' : 'giu')
 }

@@ -5,6 +5,7 @@ import {
   type TextDictionary,
   type TextParams,
 } from '../../common/text-lookup.ts'
+import { escapeRegExp } from '../../common/values.ts'
 import { MainTextsEn } from './en.ts'
 import { MainTextsJa } from './ja.ts'
 
@@ -36,7 +37,7 @@ export function isMainText(message: string): boolean {
 
 function patternsOf(texts: TextDictionary): string[] {
   return Object.values(texts).flatMap(text =>
-    typeof text === 'string' ? RegExp.escape(text).replace(/\\\{\w+\\\}/g, '[^]*') : patternsOf(text),
+    typeof text === 'string' ? escapeRegExp(text).replace(/\\\{\w+\\\}/g, '[^]*') : patternsOf(text),
   )
 }
 

@@ -1,3 +1,4 @@
+import { escapeRegExp } from '../../values.ts'
 import type { CleanupTerm, Snippet } from '../lexicon.ts'
 import { hasJapanese, toHalfWidth } from './japanese.ts'
 import { PlaceholderHolder, protectTerms, replaceOutside } from './placeholders.ts'
@@ -24,7 +25,7 @@ function termPattern(term: string): string {
   const isWordEdge = (character = '') => /[\p{L}\p{N}]/u.test(character) && !hasJapanese(character)
   const before = isWordEdge(characters[0]) ? String.raw`(?<![\p{L}\p{N}@/-])` : ''
   const after = isWordEdge(characters.at(-1)) ? `(?![@/-]?${ALNUM})` : ''
-  return before + term.trim().split(/\s+/).map(RegExp.escape).join(String.raw`\s+`) + after
+  return before + term.trim().split(/\s+/).map(escapeRegExp).join(String.raw`\s+`) + after
 }
 
 const spacedKey = (text: string) => text.toLowerCase().replace(/\s+/g, ' ')

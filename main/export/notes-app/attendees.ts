@@ -1,5 +1,6 @@
 import type { MeetingSpeaker } from '../../../common/meeting.ts'
 import { isPlaceholderSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
+import { escapeRegExp } from '../../../common/values.ts'
 
 export interface AttendeeInfo {
   /** Everybody with a name, the user included. */
@@ -51,7 +52,7 @@ const SEPARATOR = String.raw`\s*[-–—&/,]\s*`
 const NO_NAMES = ['meeting', 'call', 'sync', 'demo', 'testing', 'test', 'me', 'team']
 
 function attendeesFromTitle(title: string, { givenName }: Owner): string[] {
-  const owner = String.raw`\b${RegExp.escape(givenName)}\b`
+  const owner = String.raw`\b${escapeRegExp(givenName)}\b`
   const besideOwner = [
     `(${NAME})${SEPARATOR}${owner}`,
     String.raw`${owner}${SEPARATOR}(${NAME})\b`,

@@ -8,7 +8,7 @@ import type {
   SearchResult,
 } from '../../../common/memory/search.ts'
 import { parseTimePhrase } from '../../../common/questions/time-phrases.ts'
-import { distinctValues } from '../../../common/values.ts'
+import { distinctValues, escapeRegExp } from '../../../common/values.ts'
 import { lastTurns } from '../../identity/home-chat/conversation.ts'
 import type { ReadContext } from '../context/context.ts'
 import { nowIso } from '../db/times.ts'
@@ -101,7 +101,7 @@ export function ambiguityNote({ name, candidates }: QueryEntity): string {
 
 /** The same question about somebody else of that name. */
 export function swapQuestionName(question: string, name: string, otherName: string): string {
-  const found = new RegExp(String.raw`(?<![\p{L}\p{N}])${RegExp.escape(name)}(?![\p{L}\p{N}])`, 'iu').exec(
+  const found = new RegExp(String.raw`(?<![\p{L}\p{N}])${escapeRegExp(name)}(?![\p{L}\p{N}])`, 'iu').exec(
     question,
   )
   if (!found || question.slice(found.index).toLowerCase().startsWith(otherName.toLowerCase())) return question

@@ -1,3 +1,5 @@
+import { escapeRegExp } from '../../../common/values.ts'
+
 /** The user as prompts know them. */
 export interface OwnerIdentity {
   name: string
@@ -77,7 +79,7 @@ export function rewriteSelfReferences(
 }
 
 function replaceName(text: string, name: string, japanese: boolean): string {
-  const literal = RegExp.escape(name)
+  const literal = escapeRegExp(name)
   if (japaneseCharPattern.test(name)) return text.replace(new RegExp(literal + HONORIFIC, 'g'), 'あなた')
   const pattern = new RegExp(
     `(?<!${NAME_CHARACTER})${literal}(?!${NAME_CHARACTER})(['’]s)?${HONORIFIC}`,

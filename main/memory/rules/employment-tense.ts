@@ -1,3 +1,4 @@
+import { escapeRegExp } from '../../../common/values.ts'
 import { clausesOf, phraseList, wordSet } from './phrase-list.ts'
 
 export const EMPLOYMENT_PREDICATES = wordSet('employer role title job_title position company job')
@@ -17,7 +18,7 @@ const PAST_JAPANESE = phraseList(
 export function soundsLikePastJob(quotes: readonly string[], employerOrRole: string | null): boolean {
   const name = employerOrRole?.trim().split(/\s+/, 1)[0]?.toLowerCase()
   if (!name) return false
-  const past = new RegExp(String.raw`\b(?:${PAST})(?: (?:${BETWEEN}))* ${RegExp.escape(name)}`, 'i')
+  const past = new RegExp(String.raw`\b(?:${PAST})(?: (?:${BETWEEN}))* ${escapeRegExp(name)}`, 'i')
   return quotes.some(
     quote =>
       past.test(quote.replaceAll('’', "'")) ||

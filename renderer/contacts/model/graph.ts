@@ -143,7 +143,7 @@ export function aroundMeetings(
   const linked = new Set(
     edges.filter(edge => linksMeeting(edge) && meetings.has(edge.target)).map(({ source }) => source),
   )
-  const around = meetings.union(linked)
+  const around = new Set([...meetings, ...linked])
   for (const { kind, source, target } of edges) {
     if (kind === 'relationship' && (linked.has(source) || linked.has(target))) around.add(source).add(target)
   }

@@ -99,7 +99,8 @@ function relatedPeople(
   meetings: readonly MeetingIndexEntry[],
   summaries?: Summaries,
 ): RelatedPerson[] {
-  const attended = new Set(entity.attendedMeetingIds).intersection(new Set(meetings.map(({ id }) => id)))
+  const known = new Set(meetings.map(({ id }) => id))
+  const attended = new Set(entity.attendedMeetingIds?.filter(id => known.has(id)))
   const entities = canonicalEntities(store)
   const types = relationshipTypesOf(store, entities, entity.id)
   const timelineOf = timelineFinder(meetings, summaries, entities)

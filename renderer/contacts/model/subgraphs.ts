@@ -76,7 +76,7 @@ export function egoSubgraph(graph: VaultGraphModel, id: string, depth: number): 
   const neighbors = adjacency(graph.edges)
   let visited = new Set(root ? [root.id] : [])
   for (let step = 0; step < depth; step++) {
-    visited = visited.union(new Set([...visited].flatMap(each => neighbors.get(each) ?? [])))
+    visited = new Set([...visited].flatMap(each => [each, ...(neighbors.get(each) ?? [])]))
   }
   return subgraph(graph, node => visited.has(node.id))
 }

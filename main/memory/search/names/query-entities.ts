@@ -1,6 +1,7 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { QueryEntity } from '../../../../common/memory/search.ts'
+import { escapeRegExp } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
@@ -103,7 +104,7 @@ const isAllAskedAbout = (question: string, name: string) => contentTerms(questio
 function standsAsName(written: string, question: string, name: string): boolean {
   if (/\p{Lu}/u.test(written.trim().slice(1)) || !isLatinText(name)) return false
   const before = 'did|does|has|had|was|is|with|from|to|by|for|about|ask|tell|told|met'
-  return new RegExp(`\\b(?:(?:${before}) ${RegExp.escape(name)}\\b|${RegExp.escape(name)}['’]s\\b)`).test(
+  return new RegExp(`\\b(?:(?:${before}) ${escapeRegExp(name)}\\b|${escapeRegExp(name)}['’]s\\b)`).test(
     question,
   )
 }

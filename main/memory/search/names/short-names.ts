@@ -6,6 +6,7 @@ import {
 } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { UNSPACED } from '../../../../common/scripts.ts'
+import { escapeRegExp } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
@@ -30,9 +31,9 @@ export function withoutTitle(name: string): string {
 
 /** For a `textKey`: finds "Ms Quist", "N. Quist" and "Quist-san", but neither the noun Quist nor Ms Quist-Meyer. */
 export function addressPattern(name: string, initial: string): RegExp {
-  const key = RegExp.escape(name)
+  const key = escapeRegExp(name)
   return new RegExp(
-    String.raw`(?<!\p{L})(?:${TITLES}|${RegExp.escape(initial)})\.? ${key}(?!-?\p{L})|(?<!\p{Script=Latin})${key}(?:${HONORIFICS}|[ -](?:${ROMANISED_HONORIFICS})(?!\p{L}))`,
+    String.raw`(?<!\p{L})(?:${TITLES}|${escapeRegExp(initial)})\.? ${key}(?!-?\p{L})|(?<!\p{Script=Latin})${key}(?:${HONORIFICS}|[ -](?:${ROMANISED_HONORIFICS})(?!\p{L}))`,
     'u',
   )
 }
