@@ -1,5 +1,6 @@
 import { isRecord, messageOf } from '../../../common/values.ts'
-import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
+import { readJsonFile, replaceFile } from '../../basics/atomic-file.ts'
+import { KeyedLock } from '../../basics/keyed-lock.ts'
 import type { PartChanges } from './part-versions.ts'
 
 export interface PendingChange {
@@ -15,6 +16,7 @@ export interface PendingChange {
  */
 export class PendingChanges {
   readonly #path: string
+  readonly #writes = new KeyedLock()
   readonly #entries = new Map<string, PendingChange>()
   /** Wait for it before reading. */
   readonly loaded: Promise<void>
@@ -69,11 +71,19 @@ export class PendingChanges {
     await this.#save()
   }
 
-  /** A full disk must not stop the change itself, least of all a deletion. */
-  async #save(): Promise<void> {
-    const options = { compact: true, backup: true, flush: false }
-    await changeJsonFile(this.#path, isRecord, () => Object.fromEntries(this.#entries), options).catch(
-      error => console.warn('[Sync] could not save the pending changes:', messageOf(error)),
-    )
+  /**
+   * A full disk must not stop the change itself, least of all a deletion. Every edit waits for this, and offline the
+   * file grows, so it isn't read again each time.
+   */
+  #save(): Promise<void> {
+    const write = () =>
+      replaceFile(this.#path, JSON.stringify(Object.fromEntries(this.#entries)), {
+        mode: 0o600,
+        backup: true,
+        flush: false,
+      })
+    return this.#writes
+      .run(this.#path, write)
+      .catch(error => console.warn('[Sync] could not save the pending changes:', messageOf(error)))
   }
 }
