@@ -101,15 +101,20 @@ test('a lone carriage return ends a line, as it does in old files', () => {
   expect(open('a\r\rb\r\r\nc').type('y')).toBe('ya\n\nb\n\nc'.replaceAll('\n', '\r\n'))
 })
 
-test('what is written below code without its last fence is no code', () => {
-  const { doc, serialize } = open('a\n\n~~~\ncode')
+test.each([
+  ['~~~\ncode\n~~~', '~~~\ncode\n~~~\n\ntext'],
+  ['    code', '    code\n\ntext'],
+  ['~~~\ncode', '```\ncode\n```\n\ntext'],
+  ['~~~\ncode\n\n', '```\ncode\n\n```\n\n\n\ntext'],
+])('text below the code %j is none, and closed code stays as it is', (code, markdown) => {
+  const { doc, serialize } = open(`a\n\n${code}`)
   const below = schema.nodes.paragraph!.create(null, schema.text('text'))
-  const markdown = serialize(doc.copy(doc.content.addToEnd(below)))
-  expect(open(markdown).doc.children.map(({ type }) => type.name)).toEqual([
-    'paragraph',
-    'codeBlock',
-    'paragraph',
-  ])
+  expect(serialize(doc.copy(doc.content.addToEnd(below)))).toBe(`a\n\n${markdown}`)
+})
+
+test('asterisks of powers and arguments are signs', () => {
+  const formula = '2**(n+1)**2 = f(**a)|f(**b)'
+  expect(open(formula).doc.textContent).toBe(formula)
 })
 
 test('a fence inside edited code stays inside it', () => {

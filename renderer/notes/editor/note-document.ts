@@ -44,6 +44,7 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
     originals.set(opened[start], { block, start })
     start += block.nodes.length
   }
+  const unclosed = unclosedCode(blocks)
   // fills the cache of items now, or the first key in a long list would pay for it
   for (const node of opened) if (node.attrs.marker && node.childCount > 100) writeChecked(node)
 
@@ -57,8 +58,7 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
       const marker = markerOf(node, above?.node, above?.marker, above?.node !== nodes[at - 1])
       const end = block?.nodes.every((_, i) => isInPlace(i)) ? block.nodes.length : 0
       const keepsGap = end > 0 && isInPlace(end)
-      // code at the end of a note may lack its last fence, and would take in what follows it now
-      const isOpen = !keepsGap && nodes[at + end] && block === blocks.at(-1) && node.type.spec.code
+      const isOpen = block && block === unclosed && nodes.slice(at + end).some(each => !isBlank(each))
       const isKept = end > 0 && marker === node.attrs.marker && !isOpen
       at += isKept ? end : 1
       markdown += isKept ? block!.source : writeChecked(node, marker)
@@ -68,6 +68,12 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
     }
     return markdown
   }
+}
+
+/** Code at the end may lack its last fence, and would take in what is written below it. */
+function unclosedCode(blocks: readonly Block[]): Block | undefined {
+  const last = blocks.findLast(({ source }) => source)
+  return last?.nodes[0]?.type.spec.code && readMarkdown(`${last.source}\n\nx`).length === 1 ? last : undefined
 }
 
 const written = new WeakMap<Node, { marker: string | undefined; markdown: string }>()

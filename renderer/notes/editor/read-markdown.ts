@@ -77,6 +77,7 @@ reader.inline.ruler2.after('balance_pairs', 'markTag', state => {
 })
 
 const WIDE_PUNCTUATION = /[、-〿・！-･]/
+const ENDS_A_PHRASE = /[.,:;!?%)\]…”’»]/
 
 // Markdown wants a space beside emphasis that starts or ends with punctuation. Japanese has no spaces, and people
 // write "**Owner:**Ann".
@@ -86,8 +87,12 @@ reader.inline.State.prototype.scanDelims = function (start, canSplitWord) {
   const before = this.src[start - 1] ?? ' '
   const after = this.src[start + run.length] ?? ' '
   if (!canSplitWord || !/\S/.test(before) || !/\S/.test(after)) return run
-  const isMeant = run.length === 2 || WIDE_PUNCTUATION.test(before + after)
-  return { ...run, can_open: run.can_open || isMeant, can_close: run.can_close || isMeant }
+  const isWide = WIDE_PUNCTUATION.test(before + after)
+  return {
+    ...run,
+    can_open: run.can_open || isWide,
+    can_close: run.can_close || isWide || (run.length === 2 && ENDS_A_PHRASE.test(before)),
+  }
 }
 
 reader.inline.ruler.after('markTag', 'source', (state, silent) => {
