@@ -14,7 +14,7 @@ test('addresses in pasted text become links, but not in code, in links or in fil
           schema.text(`see ${address}, www.example.com or main.py: `, [bold!.create()]),
           schema.text(address, [code!.create()]),
           schema.text(address, [link!.create({ href: 'https://example.org' })]),
-          schema.text('ann@example.com'),
+          schema.text('Name,ann@example.com 詳細はhttps://example.com/b'),
         ]),
         codeBlock!.create(null, schema.text(address)),
       ]),
@@ -32,6 +32,7 @@ test('addresses in pasted text become links, but not in code, in links or in fil
     ['www.example.com', 'http://www.example.com', 'link', 'bold'],
     [address, 'https://example.org', 'link'],
     ['ann@example.com', 'mailto:ann@example.com', 'link'],
+    ['https://example.com/b', 'https://example.com/b', 'link'],
   ])
   expect(content.textBetween(0, content.size)).toContain('or main.py: https')
 })

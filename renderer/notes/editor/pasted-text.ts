@@ -40,6 +40,8 @@ export function isPreformatted(html: string): boolean {
 }
 
 const { linkify } = new MarkdownIt()
+/** The search wants a space before an address, where Japanese and tables have none. */
+const SIGN_BEFORE = /[^\s!-~](?=https?:\/\/)|[,;](?=[\w.+-]+@)/gi
 
 /** Addresses become links; signs stay. The editor's own rule copies the whole paragraph for each address. */
 export function withLinks({ content, openStart, openEnd }: Slice): Slice {
@@ -60,7 +62,7 @@ function linkedText(node: Node): Node[] {
   if (node.marks.some(mark => mark.type === link || isVerbatim(mark))) return [node]
   const parts: Node[] = []
   let end = 0
-  for (const { index, lastIndex, text, url } of linkify.match(node.text!) ?? []) {
+  for (const { index, lastIndex, text, url } of linkify.match(node.text!.replace(SIGN_BEFORE, ' ')) ?? []) {
     if (!isAddress(text)) continue
     if (index > end) parts.push(node.cut(end, index))
     parts.push(node.cut(index, lastIndex).mark(link!.create({ href: url }).addToSet(node.marks)))
