@@ -1,5 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { withNewMessages } from '../../common/chat-merge.ts'
 import type {
   ChatMessage,
   MeetingChatFile,
@@ -38,7 +39,7 @@ import { backfilled, isFromOlderBuild } from './older-entries.ts'
 import type { ActiveRecording } from './recording/active-recording.ts'
 import type { RecordingTemp } from './recording/recording-temp.ts'
 import { UnfinishedMeetings } from './recording/unfinished-meetings.ts'
-import { readChat, readNotes, withNewMessages } from './side-files.ts'
+import { readChat, readNotes } from './side-files.ts'
 import { writeMeeting } from './write-meeting.ts'
 
 interface RecordingServiceOptions {

@@ -19,7 +19,7 @@ export async function askChat(
   forceResearch: boolean,
 ): Promise<boolean> {
   const stamp = context.live ? { at: context.duration_seconds } : {}
-  const { requestId, messages } = thread.begin({ role: 'user', content: question, ...stamp })
+  const { requestId, messages } = await thread.begin({ role: 'user', content: question, ...stamp })
   const unsubscribe = listenToAnswer(thread)
   const request = { requestId, question, messages, context, allowResearch: true }
   const result = await resultOf(bridge()?.chat.ask(forceResearch ? { ...request, forceResearch } : request))

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import { withNewMessages } from '../../common/chat-merge.ts'
 import type { ChatMessage } from '../../common/meeting.ts'
 import { onAccountChange } from '../bridge/account.ts'
 import {
@@ -50,6 +51,7 @@ export class ChatThread {
   readonly useState = create<ChatState>(() => ({ entries: [], requestId: null, error: null }))
   /** As last read or saved: whatever else is stored came from another device. */
   #stored: ChatMessage[] = []
+  #isRead = false
   #saving = Promise.resolve()
 
   private constructor(origin: ResearchOrigin) {
@@ -76,34 +78,49 @@ export class ChatThread {
     return this.useState.getState()
   }
 
+  /** Research is offered for as long as the user stays with the chat. */
+  withdrawOffers(): void {
+    this.useState.setState(({ entries }) => ({ entries: entries.map(({ offer: _, ...entry }) => entry) }))
+  }
+
   /** Takes over what is stored, unless a question is under way. False when there is nothing or it can't be read. */
   async load(): Promise<boolean> {
+    return this.state.requestId !== null || this.#read()
+  }
+
+  async #read(): Promise<boolean> {
     await this.#saving
-    if (this.state.requestId) return true
     const before = this.state.entries
     const stored = await loadChat(this.origin)
     if (!stored || this.state.entries !== before) return stored !== null
+    // what a failed save left behind stays
+    const messages = withNewMessages(
+      stored,
+      before.map(({ message }) => message),
+      this.#stored,
+    )
+    this.#stored = stored
+    this.#isRead = true
     // what is under way finds its entry by the id
     const known = before.map(entry => ({ entry, text: JSON.stringify(entry.message) }))
-    const entries = stored.map(message => {
+    const entries = messages.map(message => {
       const at = known.findIndex(({ text }) => text === JSON.stringify(message))
       return at < 0 ? entryOf(message) : known.splice(at, 1)[0]!.entry
     })
-    // what a failed save left behind stays
-    const wasStored = new Set(this.#stored.map(message => JSON.stringify(message)))
-    entries.push(...known.filter(({ text }) => !wasStored.has(text)).map(({ entry }) => entry))
-    this.#stored = stored
     if (entries.length !== before.length || entries.some((entry, i) => entry !== before[i]))
       this.useState.setState({ entries })
     return true
   }
 
   /** Shows a question and the place for its answer. Returns the request's id and the messages before it. */
-  begin(question: ChatMessage): { requestId: string; messages: ChatMessage[] } {
+  async begin(question: ChatMessage): Promise<{ requestId: string; messages: ChatMessage[] }> {
     const requestId = crypto.randomUUID()
+    this.useState.setState({ requestId, error: null })
+    // the question may refer to what was asked before, and belongs below it
+    if (!this.#isRead) await this.#read()
     const kept = this.state.entries.filter(({ message }) => isKeptMessage(message))
     const answer: ChatEntry = { id: requestId, message: { ...question, role: 'assistant', content: '' } }
-    this.useState.setState({ requestId, entries: [...kept, entryOf(question), answer], error: null })
+    this.useState.setState({ entries: [...kept, entryOf(question), answer] })
     return { requestId, messages: historyForModel(kept.map(({ message }) => message)) }
   }
 
@@ -190,6 +207,7 @@ export function useShownChat(thread: ChatThread): void {
   const settledEntries = thread.useState(({ requestId, entries }) => (requestId ? null : entries))
   useEffect(() => markChatOpen(thread.origin), [thread])
   useEffect(() => {
+    thread.withdrawOffers()
     void thread.load()
     return onStoredChange(thread.origin, () => void thread.load())
   }, [thread])

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
@@ -120,6 +120,33 @@ test('an answer goes to the meeting where it was asked, whatever is shown by the
   await expect.poll(() => storedChat(first.folder)).toEqual(['Count', 'one two three four five six'])
   await reads('Ask anything about this meeting.')
   expect(() => storedChat(second.folder)).toThrow('ENOENT')
+})
+
+test('a chat that can not be read stays as it is, and what was asked meanwhile is added below', async () => {
+  const { id, folder } = await saveMeeting('Locked')
+  await openChat(id)
+  await nextAnswer({ text: 'The carrier.' })
+  await ask('Who is late?')
+  await expect.poll(() => storedChat(folder)).toEqual(['Who is late?', 'The carrier.'])
+  await button('Back').click()
+
+  const chat = join(folder, 'chat.json')
+  renameSync(chat, `${chat}.away`)
+  mkdirSync(chat)
+  await app.page.reload()
+  await app.page.getByRole('searchbox').waitFor()
+  await openChat(id)
+  await nextAnswer({ text: 'In June.' })
+  await ask('When?')
+  await reads('In June.')
+  await reads(/^Could not save the change/)
+  rmdirSync(chat)
+  renameSync(`${chat}.away`, chat)
+  await nextAnswer({ text: 'Anna.' })
+  await ask('Who said so?')
+  await expect
+    .poll(() => storedChat(folder))
+    .toEqual(['Who is late?', 'The carrier.', 'When?', 'In June.', 'Who said so?', 'Anna.'])
 })
 
 test('a saved meeting gets notes and translations, and a reply in the wrong form leaves them', async () => {

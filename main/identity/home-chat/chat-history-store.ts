@@ -1,11 +1,11 @@
 import { join } from 'node:path'
+import { withNewMessages } from '../../../common/chat-merge.ts'
 import type { ChatConversation, ChatSummary } from '../../../common/home-chat.ts'
 import type { ChatMessage } from '../../../common/meeting.ts'
 import { isRecord } from '../../../common/values.ts'
 import { type AccountScope, checkedAccountId, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
-import { withNewMessages } from '../../library/side-files.ts'
 
 const MAX_CONVERSATIONS = 300
 const CHAT_TITLE_CHARS = 60

@@ -1,3 +1,4 @@
+import { withMissingMessages } from '../../../common/chat-merge.ts'
 import type {
   ChatMessage,
   MeetingData,
@@ -9,7 +10,6 @@ import { haveSameWording } from '../../../common/transcript/meeting-text.ts'
 import type { CloudMeeting } from '../../library/cloud-copies.ts'
 import { detailsOf } from '../../library/edit-meeting.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
-import { withMissingMessages } from '../../library/side-files.ts'
 import {
   comparePart,
   EARLIER,

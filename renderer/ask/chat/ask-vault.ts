@@ -16,7 +16,7 @@ export async function askVault(
   question: string,
   forceResearch: boolean,
 ): Promise<HomeAnswer | null> {
-  const { requestId, messages } = thread.begin({ role: 'user', content: question })
+  const { requestId, messages } = await thread.begin({ role: 'user', content: question })
   const unsubscribe = bridge()?.vault.onDelta(thread.addText)
   const request = { requestId, question, messages, allowResearch: true }
   const result = await resultOf(bridge()?.vault.ask(forceResearch ? { ...request, forceResearch } : request))
