@@ -29,9 +29,7 @@ test('sets a damaged file aside and goes on with its copy', async () => {
 
 test('a write that fails leaves the old file and nothing else', async () => {
   await replaceJsonFile(file, { n: 1 })
-  const circular: Record<string, unknown> = {}
-  circular.self = circular
-  await expect(async () => replaceJsonFile(file, circular)).rejects.toThrow()
+  await expect(replaceJsonFile(file, { n: 1n })).rejects.toThrow('BigInt')
   expect(await readdir(join(file, '..'))).toEqual(['state.json'])
 })
 

@@ -27,6 +27,11 @@ interface ReplaceOptions {
   flush?: boolean
 }
 
+export interface JsonOptions extends ReplaceOptions {
+  /** For files that nobody reads but the application. */
+  compact?: boolean
+}
+
 type Text = string | Uint8Array
 /** An object becomes JSON. */
 type Content = Text | object
@@ -125,8 +130,12 @@ export function jsonFilesWritten(): Promise<void> {
   return order.idle()
 }
 
-export function replaceJsonFile(path: string, value: object, options?: ReplaceOptions): Promise<void> {
-  return order.run(path, () => replaceFile(path, value, options))
+export function replaceJsonFile(path: string, value: object, options?: JsonOptions): Promise<void> {
+  return order.run(path, () => writeJson(path, value, options))
+}
+
+function writeJson(path: string, value: object, { compact, ...options }: JsonOptions = {}): Promise<void> {
+  return replaceFile(path, compact ? JSON.stringify(value) : value, options)
 }
 
 /**
@@ -149,13 +158,12 @@ export function changeJsonFile<T extends object>(
   path: string,
   accepts: (value: unknown) => value is T,
   change: (stored: T | null) => T | Promise<T>,
-  { compact = false, ...options }: ReplaceOptions & { compact?: boolean } = {},
+  options?: JsonOptions,
 ): Promise<T> {
   return order.run(path, async () => {
     const stored = await readOrRestore(path, accepts)
     const changed = await change(stored)
-    const content = compact ? JSON.stringify(changed) : changed
-    if (changed !== stored) await replaceFile(path, content, { mode: 0o600, ...options })
+    if (changed !== stored) await writeJson(path, changed, { mode: 0o600, ...options })
     return changed
   })
 }

@@ -147,7 +147,7 @@ export class MeetingCloudSync {
     const active = this.#active?.session.userId === userId ? this.#active : null
     const version = await active?.session.versionOf(meetingId)
     const pending = this.#pendingOf(userId)
-    await pending.loaded
+    await pending.load()
     // what waits to be sent may be later than the row, if the server was put back to an older copy
     const latest = Math.max(Date.parse(version ?? '') || 0, pending.get(meetingId)?.at ?? 0)
     // a deletion also beats whatever other devices send by themselves meanwhile, such as a summary

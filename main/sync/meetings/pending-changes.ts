@@ -1,6 +1,5 @@
 import { isRecord, messageOf } from '../../../common/values.ts'
-import { readJsonFile, replaceFile } from '../../basics/atomic-file.ts'
-import { KeyedLock } from '../../basics/keyed-lock.ts'
+import { StoredEntries } from '../../basics/stored-entries.ts'
 import type { PartChanges } from './part-versions.ts'
 
 export interface PendingChange {
@@ -15,27 +14,17 @@ export interface PendingChange {
  * change is, so quitting, a crash, locked keys or a long time offline delay a push but never lose it.
  */
 export class PendingChanges {
-  readonly #path: string
-  readonly #writes = new KeyedLock()
-  readonly #entries = new Map<string, PendingChange>()
-  /** Wait for it before reading. */
-  readonly loaded: Promise<void>
+  readonly #entries: StoredEntries<PendingChange>
 
   constructor(path: string) {
-    this.#path = path
-    this.loaded = readJsonFile(path, isRecord).then(
-      stored => {
-        for (const [id, entry] of Object.entries(stored ?? {})) {
-          if (isRecord(entry) && typeof entry.at === 'number') {
-            const { at, parts } = entry
-            const kind = entry.kind === 'delete' ? 'delete' : 'edit'
-            // an older build didn't say which parts
-            this.#entries.set(id, { kind, at, parts: isRecord(parts) ? (parts as PartChanges) : { '*': at } })
-          }
-        }
-      },
-      error => console.warn('[Sync] could not read the pending changes:', messageOf(error)),
-    )
+    this.#entries = new StoredEntries(path, parseChange, { backup: true, flush: false })
+  }
+
+  /** Wait for it before reading. */
+  async load(): Promise<void> {
+    await this.#entries
+      .read()
+      .catch(error => console.warn('[Sync] could not read the pending changes:', messageOf(error)))
   }
 
   get(meetingId: string): PendingChange | undefined {
@@ -43,7 +32,7 @@ export class PendingChanges {
   }
 
   entries(): Array<[meetingId: string, change: PendingChange]> {
-    return [...this.#entries]
+    return this.#entries.all()
   }
 
   /** Times of one meeting only ever rise, whatever the clock does. */
@@ -53,7 +42,7 @@ export class PendingChanges {
     at: number,
     changes: PartChanges = {},
   ): Promise<PendingChange> {
-    await this.loaded
+    await this.load()
     const before = this.get(meetingId)
     // what was changed before a deletion went with it
     const parts: Record<string, number> = before?.kind === 'delete' ? {} : { ...before?.parts }
@@ -67,23 +56,25 @@ export class PendingChanges {
   /** Does nothing when the meeting has changed again since. */
   async clear(meetingId: string, entry: PendingChange | undefined): Promise<void> {
     if (!entry || this.get(meetingId) !== entry) return
-    this.#entries.delete(meetingId)
+    this.#entries.set(meetingId, undefined)
     await this.#save()
   }
 
-  /**
-   * A full disk must not stop the change itself, least of all a deletion. Every edit waits for this, and offline the
-   * file grows, so it isn't read again each time.
-   */
-  #save(): Promise<void> {
-    const write = () =>
-      replaceFile(this.#path, JSON.stringify(Object.fromEntries(this.#entries)), {
-        mode: 0o600,
-        backup: true,
-        flush: false,
-      })
-    return this.#writes
-      .run(this.#path, write)
+  /** A full disk must not stop the change itself, least of all a deletion. */
+  async #save(): Promise<void> {
+    await this.#entries
+      .save()
       .catch(error => console.warn('[Sync] could not save the pending changes:', messageOf(error)))
+  }
+}
+
+function parseChange(stored: unknown): PendingChange | null {
+  if (!isRecord(stored) || typeof stored.at !== 'number') return null
+  const { kind, at, parts } = stored
+  return {
+    kind: kind === 'delete' ? 'delete' : 'edit',
+    at,
+    // an older build didn't say which parts
+    parts: isRecord(parts) ? (parts as PartChanges) : { '*': at },
   }
 }

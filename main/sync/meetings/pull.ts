@@ -30,7 +30,7 @@ export interface PullOutcome extends PullResult {
 }
 
 export async function doPull(session: SyncSession): Promise<PullOutcome> {
-  await session.pending.loaded
+  await session.pending.load()
   // read before the listing, so that a push in between doesn't look like a row that was set back
   const local = await session.library.getMeetingsList()
   const versions = await localVersions(session, local)

@@ -90,7 +90,7 @@ async function snapshot(session: SyncSession, meetingId: string) {
     share_url: share?.url,
   } satisfies MeetingContent & Record<Exclude<keyof MeetingContent, 'part_versions'>, unknown>
   const accessLike = synced_at ? [meetingId] : merged_from
-  await session.pending.loaded
+  await session.pending.load()
   let change = session.pending.get(meetingId)
   content.part_versions = withChanges(localVersions(data.metadata), change?.parts)
   if (synced_at && !change) return { content, updatedAt: synced_at, change, accessLike }
