@@ -32,3 +32,12 @@ test('the files of a deleted account go, also those that were written late; all 
   await new DeletedAccounts(folder).finish()
   expect(names()).toEqual([...filesOf(ben), 'Tavrine/meeting/transcript.json'].sort())
 })
+
+test('they go also when nothing more can be noted', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'deleted-'))
+  const ann = '2f1c9a34-7b1e-4f0e-9d59-000000000001'
+  mkdirSync(join(folder, 'deleted-accounts.json'))
+  writeFileSync(join(folder, `mk-${ann}.bin`), '')
+  await new DeletedAccounts(folder).remove(ann)
+  expect(readdirSync(folder)).toEqual(['deleted-accounts.json'])
+})

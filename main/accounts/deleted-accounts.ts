@@ -27,8 +27,9 @@ export class DeletedAccounts {
   /** Call it once the account is signed out. */
   async remove(userId: string): Promise<void> {
     if (!isAccountId(userId)) return
-    const ids = await changeJsonFile(this.#file, isIdList, ids => [...new Set(ids).add(userId)])
-    await this.#removeFilesOf(ids, this.#folder)
+    const noted = changeJsonFile(this.#file, isIdList, ids => [...new Set(ids).add(userId)])
+    // on a full disk they go all the same, which makes room
+    await this.#removeFilesOf(await noted.catch(() => [userId]), this.#folder)
   }
 
   async finish(): Promise<void> {

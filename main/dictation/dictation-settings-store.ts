@@ -3,14 +3,12 @@ import { type DictationSettings, normalizeDictationSettings } from '../../common
 import { keyLayoutOf } from '../../common/dictation/types.ts'
 import { isRecord } from '../../common/values.ts'
 import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
-import { KeyedLock } from '../basics/keyed-lock.ts'
 
 export const currentKeyLayout = () => keyLayoutOf(process.platform)
 
 /** The same for every account of the installation. */
 export class DictationSettingsStore {
   readonly #file: string
-  readonly #lock = new KeyedLock()
   #settings: DictationSettings
   #sttModel: string | undefined
 
@@ -34,14 +32,17 @@ export class DictationSettingsStore {
     return this.#sttModel ?? null
   }
 
-  /** A failed write changes nothing. */
-  change(changes: Partial<DictationSettings>): Promise<void> {
-    return this.#lock.run(this.#file, async () => {
-      const settings = normalizeDictationSettings({ ...this.#settings, ...changes }, currentKeyLayout())
-      const values = { settings, sttModel: this.#sttModel }
-      await changeJsonFile<object>(this.#file, isRecord, () => values, { backup: true })
-      this.#settings = settings
-    })
+  /** A failed write changes nothing. The file counts, which could perhaps not be read at the start. */
+  async change(changes: Partial<DictationSettings>): Promise<void> {
+    const layout = currentKeyLayout()
+    let settings = this.#settings
+    const changed = (stored: Record<string, unknown> | null) => {
+      const before = stored ? normalizeDictationSettings(stored.settings, layout) : settings
+      settings = normalizeDictationSettings({ ...before, ...changes }, layout)
+      return { settings, sttModel: this.#sttModel ?? stored?.sttModel }
+    }
+    await changeJsonFile(this.#file, isRecord, changed, { backup: true })
+    this.#settings = settings
   }
 
   async rememberModel(name: string | null): Promise<void> {

@@ -46,9 +46,9 @@ export class AnalyticsClient {
     const file = join(this.#deps.userData, `analytics-once-${scope.userId ?? 'anon'}.json`)
     const marker = `${metric}:${options.once}`
     return this.#markerLock.run(file, async () => {
-      const markers = (await readJsonFile(file, Array.isArray)) ?? []
-      if (markers.includes(marker) || !(await this.#send(scope, metric, options))) return
-      await changeJsonFile(file, Array.isArray, () => [...markers, marker], { compact: true })
+      const known = await readJsonFile(file, Array.isArray).catch(() => null)
+      if (known?.includes(marker) || !(await this.#send(scope, metric, options))) return
+      await changeJsonFile(file, Array.isArray, markers => [...(markers ?? []), marker], { compact: true })
     })
   }
 

@@ -45,7 +45,7 @@ export class ShareImporter {
     if (!shareId) throw badLink('notAShareLink')
     const scope = this.#deps.account()
     return this.#lock.run(shareId, async () => {
-      const known = await readJsonFile(this.#mapPath(scope), isRecord)
+      const known = await readJsonFile(this.#mapPath(scope), isRecord).catch(() => null)
       const meetingId = known?.[shareId]
       if (typeof meetingId === 'string' && (await this.#deps.recordings.getMeetingData(meetingId))) {
         return {

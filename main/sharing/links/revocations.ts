@@ -9,9 +9,12 @@ interface PendingRevocation {
   userId: string
 }
 
-const isList = (value: unknown): value is PendingRevocation[] =>
-  Array.isArray(value) &&
-  value.every(each => isRecord(each) && typeof each.shareId === 'string' && typeof each.userId === 'string')
+/** One entry of another kind must not cost the others. */
+const soundEntries = (stored: unknown[] | null): PendingRevocation[] =>
+  (stored ?? []).filter(
+    (each): each is PendingRevocation =>
+      isRecord(each) && typeof each.shareId === 'string' && typeof each.userId === 'string',
+  )
 
 /** The shares of deleted meetings. They wait on disk until the backend has confirmed that they are gone. */
 export class PendingRevocations {
@@ -38,8 +41,10 @@ export class PendingRevocations {
 
   /** Returns once it is on disk. On a full one there is only this one try. */
   async revokeSoon(shareId: string, userId: string): Promise<void> {
-    if (await this.enqueueRevocation(shareId, userId)) void this.drainPendingRevocations(userId)
-    else void this.#revoke(this.#account(), shareId)
+    const isStored = await this.enqueueRevocation(shareId, userId)
+    const scope = this.#account()
+    if (isStored) void this.drainPendingRevocations(userId)
+    else if (scope.userId === userId) void this.#revoke(scope, shareId)
   }
 
   /** Never fails. One drain runs at a time, and at most one more waits behind it. */
@@ -57,8 +62,8 @@ export class PendingRevocations {
   async #drain(userId: string): Promise<void> {
     const scope = this.#account()
     const done = new Set<string>()
-    const pending = await readJsonFile(this.#path, isList).catch(() => null)
-    for (const { shareId } of (pending ?? []).filter(each => each.userId === userId)) {
+    const pending = soundEntries(await readJsonFile(this.#path, Array.isArray).catch(() => null))
+    for (const { shareId } of pending.filter(each => each.userId === userId)) {
       if (scope.userId !== userId || scope.signal.aborted) break
       if (await this.#revoke(scope, shareId)) done.add(shareId)
     }
@@ -78,7 +83,9 @@ export class PendingRevocations {
 
   async #change(change: (list: PendingRevocation[]) => PendingRevocation[]): Promise<boolean> {
     try {
-      await changeJsonFile(this.#path, isList, list => change(list ?? []), { compact: true })
+      await changeJsonFile(this.#path, Array.isArray, stored => change(soundEntries(stored)), {
+        compact: true,
+      })
       return true
     } catch (error) {
       console.warn('[Share] could not persist pending revocations:', messageOf(error))
