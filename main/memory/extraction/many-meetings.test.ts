@@ -137,19 +137,19 @@ test('a price that returns is proposed like any other change', async () => {
 })
 
 test.each([
-  ['price:month', '3,500 euros', ['Ada Lovelace price retainer: 3,500 euros (was 4,000 euros)']],
+  ['price:month', '3,500 euros', ['Ada Lovelace price retainer: no longer 4,000 euros (now 3,500 euros)']],
   ['deadline:offer', '2026-04-01', []],
-])(
-  'told by somebody else to be the known price, %s is a new one only if it is a price',
-  async (predicate, value, asked) => {
-    const { hold, items, summaries } = await follow()
-    await hold('one', 1, ['Me', 'The retainer is 4,000', ...fact('self', 'price:retainer', '4,000 euros')])
-    const known = { known: '4,000 euros' }
-    await hold('two', 2, ['Anna Berg', `Then it is ${value}`, ...fact('Anna Berg', predicate, value, known)])
-    expect(summaries()).toEqual(asked)
-    expect(items()).toHaveLength(2 - asked.length)
-  },
-)
+])('taken for the known price, %s stays whatever the user answers', async (predicate, value, asked) => {
+  const { hold, items, summaries, decide } = await follow()
+  await hold('one', 1, ['Me', 'The retainer is 4,000', ...fact('self', 'price:retainer', '4,000 euros')])
+  const known = { known: '4,000 euros' }
+  await hold('two', 2, ['Anna Berg', `Then it is ${value}`, ...fact('Anna Berg', predicate, value, known)])
+  expect(summaries()).toEqual(asked)
+  expect(items()).toHaveLength(2)
+  if (asked.length === 0) return
+  await decide('supersede_item', { action: 'reject' })
+  expect(items()).toHaveLength(2)
+})
 
 test('the fee of one meeting is the price of another', async () => {
   const { hold, items, decide } = await follow()

@@ -405,7 +405,7 @@ test('a library that is read newest first is remembered alike', async () => {
     facts: [
       'person:ben-lee location Oslo',
       'person:ben-lee role creative director',
-      'person:self fee:retainer_again 4,000 euros a month',
+      'person:self price:monthly_retainer 4,000 euros a month',
     ],
     jobs: ['person:petra-de-vries org:vogt-kunststoffe active'],
     waiting: [],

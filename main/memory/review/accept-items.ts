@@ -1,5 +1,5 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
-import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
+import { isSingleValued, isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { isOver } from '../../../common/memory/validity.ts'
 import { distinctValues } from '../../../common/values.ts'
@@ -14,6 +14,7 @@ import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/i
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
+import { rowValue } from './ended-value.ts'
 
 export function acceptCreateItem(decided: Decided): void {
   const row = acceptProposedItem(decided)
@@ -33,9 +34,10 @@ export function acceptSupersedeItem(decided: Decided): void {
   const commitment = getItemRow(db, change.targetItemId ?? '')
   if (commitment?.kind === 'commitment' && change.item?.kind === 'commitment')
     return moveCommitment(decided, commitment)
-  const row = change.targetItemId ? acceptProposedItem(decided, change.targetItemId) : undefined
-  if (!row) return
+  const accepted = change.targetItemId ? acceptProposedItem(decided, change.targetItemId) : undefined
+  if (!accepted) return
   const old = getItemRow(db, change.targetItemId!)
+  const row = old && change.byItemId ? filedLike(db, accepted, old) : accepted
   if (old) {
     const saidAgain =
       old.status === 'active' && isSingleValuedPredicate(row.predicate) && heardAfter(decided, old)
@@ -55,6 +57,13 @@ export function acceptSupersedeItem(decided: Decided): void {
     before,
     after: { statement: row.statement },
   })
+}
+
+/** Models name and file the same price in other ways each time. */
+function filedLike(db: MemoryDb, row: ItemRow, { subject_id: subjectId, predicate }: ItemRow): ItemRow {
+  if (!isSingleValuedPredicate(predicate) || !isSingleValued(row.predicate, row.kind)) return row
+  const dedupeKey = itemDedupeKey(subjectId, predicate, rowValue(row))
+  return updateItemRow(db, row.id, { subjectId, predicate, dedupeKey })!
 }
 
 /** A promise with another date is still the same one: the old date would look like a promise that was cancelled. */

@@ -1,4 +1,4 @@
-import { isPlaceholderId, itemDedupeKey } from '../../../../common/memory/keys.ts'
+import { itemDedupeKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import type { ItemRow } from '../../db/row-types.ts'
@@ -22,14 +22,11 @@ import { noteMentionedName, noteUnknownProject } from './new-names.ts'
 import { reconcileItem } from './reconcile-item.ts'
 import { type MentionResolution, projectIdByName, realId, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome } from './run.ts'
-import { isValueOf, knownItem } from './same-thing.ts'
+import { knownItem } from './same-thing.ts'
 
 /** An item whose subject is settled, before the gates. */
 interface MentionedItem extends ReadItem {
   item: ExtractedItem
-  /** Whom the reply names. */
-  named: MentionResolution
-  /** Under whom it is filed. */
   subject: MentionResolution
   counterparty: MentionResolution | null
   /** What another meeting said of the same thing. */
@@ -51,21 +48,15 @@ export function applyItems(run: ApplyRun, extracted: readonly ExtractedItem[]): 
 function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem | null {
   const isCommitment = extracted.kind === 'commitment'
   const written = (isCommitment && extracted.owner) || extracted.subject
-  const named = resolveMention(run, written)
-  if (!named) return null
-  const known = knownItem(run, extracted, named.id)
-  const read = interpret(extracted, named.id, run.selfName)
-  // models name and file the same price in other ways each time
-  const isNewValue = known && isValueOf(known, read)
-  const item = isNewValue ? { ...read, predicate: known.predicate } : read
-  const subject = isNewValue && known.subject_id !== named.id ? mentionOf(run, known.subject_id) : named
+  const subject = resolveMention(run, written)
+  if (!subject) return null
+  const item = interpret(extracted, subject.id, run.selfName)
   return {
     ...item,
     item,
-    named,
     subject,
-    known,
-    subjectIds: distinctValues([subject, named].flatMap(({ id }) => idsOverTime(run, id, written))),
+    known: knownItem(run, extracted, subject.id),
+    subjectIds: idsOverTime(run, subject.id, written),
     counterparty: isCommitment ? resolveMention(run, item.counterparty) : null,
     dueDate: partialDay(item.due),
     names: [written, run.names.name(subject.id)],
@@ -79,7 +70,7 @@ const dedupeKeys = ({ predicate, object, statement }: ExtractedItem, subjectIds:
 /** Takes one item through the gates; what passes is weighed against what is known. `earlier`: the same, as it was read before. */
 function applyItem(
   run: ApplyRun,
-  { item, named, subject, subjectIds, counterparty, known }: MentionedItem,
+  { item, subject, subjectIds, counterparty, known }: MentionedItem,
   earlier: ItemRow | undefined,
 ): Outcome {
   const isCommitment = item.kind === 'commitment'
@@ -87,7 +78,7 @@ function applyItem(
   if (
     [subject, counterparty].some(mention => mention && isBlockedSubject(run, mention.id)) ||
     matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
-    (!isCommitment && isHearsayAboutUser(run, named.id, evidence)) ||
+    (!isCommitment && isHearsayAboutUser(run, subject.id, evidence)) ||
     (!earlier &&
       wasRemovedFromLine(run, { ...item, value: item.object ?? item.statement }, subjectIds, evidence))
   ) {
@@ -144,13 +135,6 @@ function applyItem(
       ),
   })
 }
-
-const mentionOf = ({ names }: ApplyRun, id: string): MentionResolution => ({
-  id,
-  placeholder: isPlaceholderId(id),
-  ambiguous: null,
-  unknownName: id.startsWith('name:') ? names.name(id) : null,
-})
 
 /** A speaker who has a name by now is no longer "Speaker 2" in the statement. */
 function rewordItem({ db }: ApplyRun, row: ItemRow, { statement, object }: ExtractedItem): void {

@@ -129,10 +129,12 @@ function matchingItems(
   { subjectId, known, proposed, dedupeKey, evidence }: ItemCandidate,
 ): ExistingFact[] {
   const { predicate } = proposed
+  // only what the user agrees to has replaced it: the reply may have taken one price for another
+  const saidAgain = known && isSameValue(rowValue(known), proposedValue(proposed)) ? known.id : null
   return run.db
     .all<ItemRow>(
       `SELECT * FROM items WHERE status <> 'pending' AND (id = ? OR (subject_id = ? AND predicate IN ${ID_LIST} AND (? OR dedupe_key = ?)))`,
-      known?.id,
+      saidAgain,
       subjectId,
       idList(likePredicates(predicate)),
       isSingleValuedPredicate(predicate),

@@ -1,6 +1,5 @@
 import {
   isPersonalPredicate,
-  isSingleValued,
   isSingleValuedPredicate,
   likePredicates,
 } from '../../../../common/memory/predicates.ts'
@@ -54,10 +53,6 @@ const areAlike = (a: string, b: string) => {
 /** A question or an objection changes nothing, and an event only settles what was open. */
 const mayEnd = (former: ItemKind, later: ItemKind) =>
   !isOpenKind(later) && (later !== 'event' || isOpenKind(former))
-
-/** Whether it gives another value to something that has only one, such as a price. No delivery time is a price. */
-export const isValueOf = (known: ItemRow, { kind, predicate }: Pick<ExtractedItem, 'kind' | 'predicate'>) =>
-  isSingleValuedPredicate(known.predicate) && isSingleValued(predicate, kind) && mayEnd(known.kind, kind)
 
 /**
  * Asks whether the later of two items about the same thing ended the earlier one. Whichever was read first, both stay
