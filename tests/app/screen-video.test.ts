@@ -1,4 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { globSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { type App, launchApp, withDisplay } from '../support/launch.ts'
@@ -37,7 +39,15 @@ async function recordAFewSeconds(): Promise<void> {
   await button('Use for the next meeting').click()
   await button(/^Screen · /).waitFor()
   await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
-  await app.page.getByText(/^00:0[3-9]$/).waitFor()
+  // on a busy machine the first picture comes seconds after the clock has started
+  const sizes = new Set<number>()
+  await vi.waitUntil(() => sizes.add(videoBytes()).size > 3, { interval: 100, timeout: 60_000 })
+}
+
+function videoBytes(): number {
+  const recordings = join(app.profile, 'recording-temp')
+  const video = globSync('*/screen.webm', { cwd: recordings }).at(-1)
+  return video ? statSync(join(recordings, video)).size : 0
 }
 
 /** Stops the meeting; returns its video's length, size and the colour at a point of a late frame. */
