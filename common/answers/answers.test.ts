@@ -82,7 +82,7 @@ test.each([
 
 test('a group of history keys is rewritten only when all are known', () => {
   expect(normalizeHistoryCitations('(H1 and H2) (H1, H3)', ['H1', 'H2'])).toBe('[H1][H2] (H1, H3)')
-  expect(normalizeHistoryCitations('[H1 12:05]', ['H1'])).toBe('[H1]')
+  expect(normalizeHistoryCitations('[H1 12:05] [H1-H3]', ['H1', 'H2', 'H3'])).toBe('[H1] [H1-H3]')
 })
 
 test.each([

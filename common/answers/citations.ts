@@ -47,13 +47,13 @@ const OPEN = '[[(【［（]'
 const CLOSE = String.raw`[\])】］）]`
 const TO_TIME = String.raw`(?:[^\p{L}\p{N}\])】］）]|\bat\b)+`
 /** Keys in brackets, with times of lines: "S3 12:05, 12:40-12:55", "S3 at 12:05". Some models add "†source". */
-function keyGroup(kinds: string): RegExp {
+function keyGroup(kinds: string, separators: string): RegExp {
   const key = String.raw`[${kinds}]\d{1,3}(?:${TO_TIME}\d{1,2}(?::\d{2}){1,2}\)?)*(?:†[\p{L}\p{N}-]*)?`
-  const and = String.raw`\s*(?:[,;、&–~〜-]|\band\b|と)\s*`
-  return new RegExp(String.raw`${OPEN}\s*${key}(?:${and}${key})*\s*${CLOSE}`, 'gu')
+  return new RegExp(String.raw`${OPEN}\s*${key}(?:\s*(?:${separators})\s*${key})*\s*${CLOSE}`, 'gu')
 }
-const SOURCE_GROUP = keyGroup('SNI')
-const HISTORY_GROUP = keyGroup('H')
+const SOURCE_GROUP = keyGroup('SNI', String.raw`[,;、&–~〜-]|\band\b|と`)
+// a range would lose the passages in its middle
+const HISTORY_GROUP = keyGroup('H', '[,;、&]|and')
 const KEY_PARTS = new RegExp(
   String.raw`([SNI])(\d+)(?:\s*[–~〜-]\s*\1(\d+)|${TO_TIME}(\d[\d:]*:\d{2}))?`,
   'gu',

@@ -33,9 +33,9 @@ function drawCitations(text: string, handlers: CitationHandlers, t: Translate): 
     <Fragment key={i}>
       {i % 2 === 0
         ? drawPassages(part, passages, PASSAGE_KEY)
-        : citedLines(part).map(({ line, label }) => (
+        : citedLines(part).map(({ line, label }, j) => (
             <CitationButton
-              key={label}
+              key={j}
               title={citationTitle?.(line) ?? t('citations.goToLine', { n: line })}
               onClick={() => onCitation?.(line)}
             >
