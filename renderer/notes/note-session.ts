@@ -159,7 +159,8 @@ export class NoteSession {
     if (draft?.id !== detail.id) return
     const isIdle = draft === requestedAt && !this.#queue.unsaved(detail.id)
     if (!isIdle || draft.baseUpdatedAt === detail.updatedAt) return this.store.setState({ detail })
-    this.editor.current?.update(detail.markdown)
+    // a new pin or title is no reason to read a long text again
+    if (draft.markdown !== detail.markdown) this.editor.current?.update(detail.markdown)
     this.store.setState({ detail, draft: draftFromNote(detail) })
   }
 
