@@ -31,7 +31,7 @@ export function ChatQuestion({ text, className }: { text: string; className?: st
 }
 
 /** Three dots, for as long as an answer has no text. */
-export function TypingDots() {
+export function ThinkingDots() {
   return (
     <span aria-hidden className={styles.dots}>
       <span />

@@ -4,7 +4,7 @@ import { citationTarget, passageKeysInOrder } from '../../../common/answers/cita
 import type { AnswerExtras } from '../../../common/memory/answer-extras.ts'
 import { CitationRow } from '../../answers/CitationRow.tsx'
 import { citationTooltip, dotted } from '../../answers/passage-preview.ts'
-import { ChatQuestion, TypingDots } from '../../kit/ChatLog.tsx'
+import { ChatQuestion, ThinkingDots } from '../../kit/ChatLog.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import layout from '../../kit/layout.module.css'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
@@ -57,7 +57,7 @@ export const VaultMessage = memo(function VaultMessage({
       ) : (
         busy && (
           <p role="status" aria-label={t('chat.thinking')}>
-            <TypingDots />
+            <ThinkingDots />
           </p>
         )
       )}

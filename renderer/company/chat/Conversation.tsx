@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
-import { ChatLog, TypingDots } from '../../kit/ChatLog.tsx'
+import { ChatLog, ThinkingDots } from '../../kit/ChatLog.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
@@ -98,7 +98,7 @@ export function Welcome({
 export function TypingIndicator({ label }: { label: string }) {
   return (
     <p role="status" className={`${layout.wrap} ${layout.soft}`}>
-      <TypingDots />
+      <ThinkingDots />
       {label}
     </p>
   )
