@@ -10,7 +10,7 @@ import { reverseEntityScope } from '../removal/contact-deletion.ts'
 import { restoreRejected } from '../review/apply-decisions.ts'
 import { leaveEmployment, returnRole, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
-import { deleteItemRows, getItemRow, itemPatchOf, reindexItemFts, updateItemRow } from '../rows/items.ts'
+import { deleteItemRows, getItemRow, itemPatchOf, restoreItemRow, updateItemRow } from '../rows/items.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
 import { getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
 import { clearItemTombstones, clearRelationTombstones, tombstoneItemEvidence } from '../rows/tombstones.ts'
@@ -86,7 +86,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
       if (kind === 'restore_relation') updateRelationRow(db, row.id, relationPatchOf(row))
       else {
         insertRow(db, 'relations', { ...row, updated_at: nowIso() }, 'OR IGNORE')
-        restoreEvidence(db, payload.evidence)
+        for (const line of payload.evidence) insertRow(db, 'evidence', line, 'OR IGNORE')
       }
       clearRelationTombstones(db, payload.row)
       return [row.from_id, row.to_id]
@@ -128,17 +128,9 @@ function takeBackItem(db: MemoryDb, row: ItemRow): void {
 
 /** Returns its subject. */
 function restoreItem(ctx: MemoryContext, deleted: { row: ItemRow; evidence: EvidenceRow[] }): string {
-  const { db } = ctx
-  const { rid: _taken, ...row } = afterMerges(ctx, deleted.row)
-  if (insertRow(db, 'items', { ...row, updated_at: nowIso() }, 'OR IGNORE')) queueItemEmbedding(ctx)
-  const restored = getItemRow(db, row.id)
-  if (restored) reindexItemFts(db, restored)
-  restoreEvidence(db, deleted.evidence)
+  const row = afterMerges(ctx, deleted.row)
+  if (restoreItemRow(ctx.db, row, deleted.evidence)) queueItemEmbedding(ctx)
   return row.subject_id
-}
-
-function restoreEvidence(db: MemoryDb, rows: EvidenceRow[]): void {
-  for (const row of rows) insertRow(db, 'evidence', row, 'OR IGNORE')
 }
 
 /** A saved row may name an entity that has been merged into another since. */

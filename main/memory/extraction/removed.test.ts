@@ -96,6 +96,23 @@ test('what else the line says stays, whether it is stored or waits', async () =>
   expect(known()).toEqual(all.filter(text => !text.includes('Oslo')))
 })
 
+test('what else the line says also stays when the model words all of it anew', async () => {
+  const { ctx, db, replies, hold, known } = await remember()
+  const line = 'I live in Oslo and play chess'
+  const read = (...entries: Array<readonly [string, object]>) => {
+    const items = entries.map(([, entry]) => ({ ...entry, evidence: [{ u: 1, quote: line }] }))
+    replies.set('m', JSON.stringify({ items }))
+    return runExtract(ctx, 'm')
+  }
+  await hold('m', 1, ['Anna Berg', line])
+  await read(fact('Anna Berg', 'location', 'Oslo'), fact('Anna Berg', 'interest', 'chess'))
+  deleteItem(ctx, db.scalar<string>(`SELECT id FROM items WHERE object_text = 'Oslo'`)!)
+  for (const again of ['a board game', 'games of strategy']) {
+    await read(fact('Anna Berg', 'residence', 'Norway'), fact('Anna Berg', 'hobby', again))
+    expect(known()).toEqual([`${ANNA} interest chess`])
+  }
+})
+
 test('an employer stays when something else that the line said is deleted', async () => {
   const { ctx, db, replies, hold, known } = await remember()
   const line = 'I live in Oslo and work at Brightwater Foods'
@@ -180,7 +197,7 @@ test('an undo gives a line back, but not what else was deleted from it', async (
   await undo(ctx, oslo!)
   await readAgain('m', says(line, fact('Anna Berg', 'location', 'the city of Oslo')))
   await readAgain('m', says(line, fact('Anna Berg', 'hobby', 'a board game')))
-  expect(known()).toEqual([])
+  expect(known()).toEqual([`${ANNA} location the city of Oslo`])
 })
 
 test('a decision that was deleted from a project comes back under no other subject', async () => {

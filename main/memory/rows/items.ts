@@ -5,7 +5,7 @@ import type { ItemStatus, MemoryOrigin } from '../../../common/memory/records.ts
 import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { ItemRow } from '../db/row-types.ts'
+import type { EvidenceRow, ItemRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { deleteEvidenceOf } from './evidence.ts'
 import { nameResolver } from './names.ts'
@@ -88,6 +88,19 @@ export function insertItem(db: MemoryDb, item: NewItem): ItemRow {
   const row = getItemRow(db, id)!
   reindexItemFts(db, row)
   return row
+}
+
+/** Puts a deleted item back. False when it is there again already. */
+export function restoreItemRow(
+  db: MemoryDb,
+  { rid: _taken, ...row }: ItemRow,
+  evidence: readonly EvidenceRow[],
+): boolean {
+  const isRestored = insertRow(db, 'items', { ...row, updated_at: nowIso() }, 'OR IGNORE')
+  const restored = getItemRow(db, row.id)
+  if (restored) reindexItemFts(db, restored)
+  for (const line of evidence) insertRow(db, 'evidence', line, 'OR IGNORE')
+  return isRestored
 }
 
 export function updateItemRow(db: MemoryDb, id: string, patch: ItemRowPatch): ItemRow | undefined {

@@ -14,7 +14,7 @@ import {
   noteKeptPromises,
 } from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
-import { applyItems } from './items.ts'
+import { applyItems, keepFormerWords } from './items.ts'
 import { askWhoIsMeant, noteListedNames, proposeNewEntities } from './new-names.ts'
 import { applyRelation } from './relations.ts'
 import {
@@ -58,6 +58,7 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, reply: Ext
   noteKeptPromises(run, reply.completions)
   for (const outcome of applyItems(run, reply.items)) if (outcome) result[outcome]++
   phase(reply.relations, applyRelation)
+  keepFormerWords(run)
   noteListedNames(run, reply)
   proposeNewEntities(run)
   phase(reply.completions, applyCompletion)

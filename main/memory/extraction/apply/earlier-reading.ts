@@ -18,6 +18,8 @@ export interface EarlierItem {
   row: ItemRow
   /** Ids of the quoted lines, but for those whose words have changed since. */
   lines: ReadonlySet<string>
+  /** Its quotes from those lines. */
+  evidence: readonly EvidenceRow[]
 }
 
 /** An item of the new reading, with every id that its subject had. */
@@ -52,7 +54,7 @@ export function earlierItems(
       const standing = (quotes.get(row.id) ?? []).filter(({ utterance_id, quote }) =>
         quoteFoundIn(quote, textOf.get(utterance_id ?? '') ?? ''),
       )
-      return { row, lines: new Set(standing.map(({ utterance_id }) => utterance_id!)) }
+      return { row, lines: new Set(standing.map(({ utterance_id }) => utterance_id!)), evidence: standing }
     })
 }
 
@@ -60,24 +62,30 @@ export function earlierItems(
 export const toldKey = (utteranceId: string, predicate: string) =>
   `${utteranceId} ${/^(?:employer|company)$/.test(predicate) ? 'works_at' : predicate}`
 
-/** The predicates and relation types that were found in each line, also those that wait for the user. */
-export function toldByLines(db: MemoryDb, meetingId: string): Set<string> {
-  const stored = (type: 'item' | 'relation', name: string) =>
-    db.all<{ line: string; name: string }>(
+/** What each line gave, by `toldKey`. */
+export function storedFromLines(db: MemoryDb, meetingId: string, type: 'item' | 'relation'): string[] {
+  const name = type === 'item' ? 't.predicate' : 't.type'
+  return db
+    .all<{ line: string; name: string }>(
       `SELECT e.utterance_id AS line, ${name} AS name FROM evidence e JOIN ${type}s t ON t.id = e.target_id
        WHERE e.meeting_id = ? AND +e.target_type = '${type}' AND e.utterance_id IS NOT NULL AND t.status <> 'retracted'`,
       meetingId,
     )
+    .map(({ line, name }) => toldKey(line, name))
+}
+
+/** Also what waits for the user. */
+export function toldByLines(db: MemoryDb, meetingId: string): Set<string> {
   const waiting = waitingChanges(db, quotedId(meetingId)).flatMap(({ item, relation, evidence }) =>
     evidence
       .filter(line => line.meetingId === meetingId)
-      .map(({ utteranceId }) => ({ line: utteranceId ?? '', name: item?.predicate ?? relation?.type ?? '' })),
+      .map(({ utteranceId }) => toldKey(utteranceId ?? '', item?.predicate ?? relation?.type ?? '')),
   )
-  return new Set(
-    [...stored('item', 't.predicate'), ...stored('relation', 't.type'), ...waiting].map(({ line, name }) =>
-      toldKey(line, name),
-    ),
-  )
+  return new Set([
+    ...storedFromLines(db, meetingId, 'item'),
+    ...storedFromLines(db, meetingId, 'relation'),
+    ...waiting,
+  ])
 }
 
 /** Pairs what was read now with what was stored, the likest first, each at most once. */

@@ -3,13 +3,13 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
-import { getItemRow, updateItemRow } from '../../rows/items.ts'
+import { getItemRow, restoreItemRow, updateItemRow } from '../../rows/items.ts'
 import { EMPLOYMENT_PREDICATES, soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { partialDay, wordingOf } from '../../rules/same-promise.ts'
 import { NOT_RECEIVED_PATTERN, replaceSelfWord } from '../../rules/statements.ts'
 import type { ExtractedItem } from '../reply/parse-reply.ts'
 import { matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
-import { type ReadItem, recogniseItems } from './earlier-reading.ts'
+import { type ReadItem, recogniseItems, storedFromLines, toldKey } from './earlier-reading.ts'
 import {
   idsOverTime,
   isBlockedSubject,
@@ -70,7 +70,7 @@ const dedupeKeys = ({ predicate, object, statement }: ExtractedItem, subjectIds:
 /** Takes one item through the gates; what passes is weighed against what is known. `earlier`: the same, as it was read before. */
 function applyItem(
   run: ApplyRun,
-  { item, subject, subjectIds, counterparty, known }: MentionedItem,
+  { item, subject, subjectIds, lines, counterparty, known }: MentionedItem,
   earlier: ItemRow | undefined,
 ): Outcome {
   const isCommitment = item.kind === 'commitment'
@@ -78,10 +78,13 @@ function applyItem(
   if (
     [subject, counterparty].some(mention => mention && isBlockedSubject(run, mention.id)) ||
     matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
-    (!isCommitment && isHearsayAboutUser(run, subject.id, evidence)) ||
-    (!earlier &&
-      wasRemovedFromLine(run, { ...item, value: item.object ?? item.statement }, subjectIds, evidence))
+    (!isCommitment && isHearsayAboutUser(run, subject.id, evidence))
   ) {
+    return 'skipped'
+  }
+  const value = item.object ?? item.statement
+  if (!earlier && wasRemovedFromLine(run, { ...item, value }, subjectIds, evidence)) {
+    run.notRead.push({ subjectIds, lines })
     return 'skipped'
   }
 
@@ -134,6 +137,23 @@ function applyItem(
         item.object,
       ),
   })
+}
+
+/** What was taken for something removed may be what else its line said: that stays as it was read before. */
+export function keepFormerWords({ db, meeting, notRead }: ApplyRun): void {
+  if (!meeting || notRead.length === 0) return
+  const relations = storedFromLines(db, meeting.id, 'relation')
+  for (const { row, lines, evidence } of meeting.earlier) {
+    const isMeant = notRead.some(
+      entry => entry.subjectIds.includes(row.subject_id) && entry.lines.some(line => lines.has(line)),
+    )
+    if (
+      isMeant &&
+      !getItemRow(db, row.id) &&
+      ![...lines].some(line => relations.includes(toldKey(line, row.predicate)))
+    )
+      restoreItemRow(db, row, evidence)
+  }
 }
 
 /** A speaker who has a name by now is no longer "Speaker 2" in the statement. */

@@ -90,6 +90,8 @@ export interface ApplyRun extends ApplyContext {
   commitmentCache: CommitmentCache
   /** What this reply reports as kept: a like promise beside it is a new one. */
   kept: Map<CommitmentMention, ItemRow>
+  /** Items that weren't learned because the user removed something that their lines said. */
+  notRead: Array<{ subjectIds: readonly string[]; lines: readonly string[] }>
 }
 
 export function startRun(context: ApplyContext): ApplyRun {
@@ -111,6 +113,7 @@ export function startRun(context: ApplyContext): ApplyRun {
     identityQuestions: new Map(),
     commitmentCache: { removed: new Set(), repeated: new Set() },
     kept: new Map(),
+    notRead: [],
   }
 }
 
