@@ -362,11 +362,20 @@ test('a memory setting that was not saved goes back', async () => {
   const { page } = app
   const pause = page.getByRole('switch', { name: 'Pause memory' })
   await jumpTo('Open Settings')
-  await withReplies(page, { 'memory:setSettings': { success: false, code: 'folder_refused' } }, async () => {
+  const refused = { success: false, code: 'folder_refused' } as const
+  await withReplies(page, { 'memory:setSettings': refused }, async () => {
     await pause.click()
     await page.getByText('The folder can’t be written to.').waitFor()
     await expect.poll(() => pause.isChecked()).toBe(false)
   })
+  // where the memory can't tell what it stored, nothing is shown
+  await withReplies(page, { 'memory:setSettings': refused, 'memory:getSettings': refused }, async () => {
+    await pause.click()
+    await pause.waitFor({ state: 'detached' })
+  })
+  await jumpTo('Open contacts')
+  await jumpTo('Open Settings')
+  expect(await pause.isChecked()).toBe(false)
   await pause.click()
   await expect
     .poll(async () => dataOf(await page.evaluate(() => pellwyn.memory.getSettings())).paused)

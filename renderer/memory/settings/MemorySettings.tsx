@@ -34,10 +34,11 @@ const memoryRetentionChoices = [
 /** The memory's card on the settings page; absent while the memory isn't open. */
 export function MemorySettings() {
   const t = useTranslate()
-  const { data: settings } = useMemoryQuery(['getSettings'], memory => memory.getSettings())
+  const { data: settings, isError } = useMemoryQuery(['getSettings'], memory => memory.getSettings())
   const [rebuilding, setRebuilding] = useState(false)
   const [message, setMessage] = useState('')
-  if (!settings) return null
+  // after a failure the cached values may be ones that were never stored
+  if (!settings || isError) return null
 
   const save = (patch: Partial<MemoryServiceSettings>) => {
     // shown at once; after a failure the stored value comes back
