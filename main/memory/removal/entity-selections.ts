@@ -22,8 +22,10 @@ export function entityItemIds(db: MemoryDb, entityId: string, selection: Selecti
 export function itemIdsNaming(db: MemoryDb, mentions: Mentions, selection: Selection): string[] {
   return db
     .all<ItemRow>(`SELECT id, subject_id, statement, object_text FROM items WHERE ${ORIGIN[selection]}`)
-    .filter(row =>
-      mentions.inLearned([row.subject_id.replace(/^name:/, ''), row.statement, row.object_text].join('\n')),
+    .filter(
+      ({ subject_id, statement, object_text }) =>
+        mentions.inLearned(`${statement}\n${object_text}`) ||
+        (subject_id.startsWith('name:') && mentions.asSubject(subject_id.slice('name:'.length))),
     )
     .map(({ id }) => id)
 }

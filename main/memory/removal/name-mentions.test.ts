@@ -48,6 +48,8 @@ test.each([
   ['Ida Park', 'Ben said: "Where I park is my business"'],
   ['May Irving', 'May I send it on Friday?'],
   ['Mark Adams', 'Ben will mark a date'],
+  ['Sydney Clarke', 'Ben moves to Sydney'],
+  ['Sydney', 'Ben moves to Sydney'],
   ['Arti Rao', 'An artisan makes the chairs'],
   ['Ana Price', 'Price per panel is 18.40'],
   ['Anna Sommer', 'Der Start ist im Sommer'],

@@ -1,7 +1,8 @@
 import { nameWords, normalizeNameKey, textKey } from '../../../common/identity/name-key.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
-import { distinctValues } from '../../../common/values.ts'
+import { UNSPACED } from '../../../common/scripts.ts'
+import { distinctValues, escapeRegExp } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
@@ -19,8 +20,20 @@ const COMMON_WORDS = new Set(
 export interface Mentions {
   /** Of the history nothing may stay that names the entity. */
   inHistory(text: string): boolean
-  /** What was learned is about a person whom it names, but a project or an organisation is named beside others. */
+  /**
+   * What was learned is about a person whom it names, but a project or an organisation is named beside others. A first
+   * name is too little: who "moves to Sydney" has nothing to do with Sydney Clarke.
+   */
   inLearned(text: string): boolean
+  /** As what somebody is called who isn't known yet. */
+  asSubject(name: string): boolean
+}
+
+interface NamePart {
+  part: string
+  /** Hardly anything else is called that. */
+  isTelling: boolean
+  isAddressed(key: string): boolean
 }
 
 const emailsIn = (text: string) => text.match(/[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)+/g) ?? []
@@ -64,29 +77,49 @@ export function mentionsOf(
   const longer = others
     .map(({ name }) => name)
     .filter(other => [...own, ...parts.map(({ part }) => part)].some(name => holds(other, name)))
-  const inHistory = (text: string) => {
+  const tells = (text: string, byFirstName: boolean) => {
     const rest = longer.reduce((left, other) => left.replaceAll(other, ' '), text.replaceAll('\\n', ' '))
     const key = textKey(rest)
     // nora.quist@… and Nora_Quist.pdf
     const spaced = rest.replace(/(?<=\p{L})[._](?=\p{L})/gu, ' ')
     return (
-      own.some(name => mentionsName(rest, name) || mentionsName(spaced, name)) ||
+      own.some(
+        name => (byFirstName || !isOneWord(name)) && (mentionsName(rest, name) || mentionsName(spaced, name)),
+      ) ||
       parts.some(
-        ({ part, address }) => containsFirstName(rest, key, part, true) && (!address || address.test(key)),
+        ({ part, isTelling, isAddressed }) =>
+          containsFirstName(rest, key, part, true) && ((byFirstName && isTelling) || isAddressed(key)),
       )
     )
   }
-  return { inHistory, inLearned: text => kind === 'person' && inHistory(text) }
+  return {
+    inHistory: text => tells(text, true),
+    inLearned: text => kind === 'person' && tells(text, false),
+    asSubject: name => kind === 'person' && tells(name, true),
+  }
 }
 
+const isOneWord = (name: string) => !/[\s@]/.test(name) && !UNSPACED.test(name)
+
 /** Many family names are words, days or places, so that one counts only where somebody is addressed by it. */
-function partsOf(name: string): Array<{ part: string; address: RegExp | null }> {
+function partsOf(name: string): NamePart[] {
   const words = name.includes('@') ? [] : nameWords(name)
   const [first = '', ...rest] = words
   const isTelling = isLatinText(first) && !COMMON_WORDS.has(first)
-  return distinctValues([first, rest.at(-1), rest.join(' ')])
+  const family = rest.at(-1)
+  // Nora Q.
+  const shortened = new RegExp(String.raw`(?<!\p{L})${escapeRegExp(`${first} ${family?.[0]}`)}(?!\p{L})`, 'u')
+  return distinctValues([first, family, rest.join(' ')])
     .filter(isSearchableKey)
-    .map(part => ({ part, address: part === first && isTelling ? null : addressPattern(part, first[0]!) }))
+    .map(part => {
+      const address = addressPattern(part, first[0]!)
+      const tellsFirst = part === first && isTelling
+      return {
+        part,
+        isTelling: tellsFirst,
+        isAddressed: key => address.test(key) || (tellsFirst && shortened.test(key)),
+      }
+    })
 }
 
 /** As a whole word. A name of one word must match in case too, or deleting "Wood" would erase every wood. */
