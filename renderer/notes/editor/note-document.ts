@@ -58,7 +58,7 @@ function blockWriter(opened: readonly Node[], blocks: Block[]): (nodes: readonly
       const marker = markerOf(node, above?.node, above?.marker, above?.node !== nodes[at - 1])
       const end = block?.nodes.every((_, i) => isInPlace(i)) ? block.nodes.length : 0
       const keepsGap = end > 0 && isInPlace(end)
-      const isOpen = block && block === unclosed && nodes.slice(at + end).some(each => !isBlank(each))
+      const isOpen = block && block === unclosed && nodes.slice(at + end).some((_, i) => !isInPlace(end + i))
       const isKept = end > 0 && marker === node.attrs.marker && !isOpen
       at += isKept ? end : 1
       markdown += isKept ? block!.source : writeChecked(node, marker)
