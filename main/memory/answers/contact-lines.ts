@@ -9,7 +9,7 @@ import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { timeSlices } from '../db/time-slices.ts'
-import { nowIso } from '../db/times.ts'
+import { nowIso, today } from '../db/times.ts'
 import { oneLine } from '../prompts/evidence-blocks.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { contentTerms } from '../search/question/terms.ts'
@@ -40,10 +40,11 @@ export async function knownContacts(ctx: MemoryContext): Promise<KnownContact[]>
     phrases.set(id, known)
     if (known.length < SHOWN_RELATIONS) known.push(phrase)
   }
-  for (const { from_id: from, to_id: to, type, label, role } of relations) {
+  for (const { from_id: from, to_id: to, type, label, role, valid_from: since } of relations) {
     const [source, target] = [nameOf(from), nameOf(to)]
     if (!source || !target) continue
-    const phrase = `${label || type.replaceAll('_', ' ')} ${target}${role ? ` as ${role}` : ''}`
+    const start = since && since > today() ? ` from ${since} (not yet)` : ''
+    const phrase = `${label || type.replaceAll('_', ' ')} ${target}${role ? ` as ${role}` : ''}${start}`
     add(from, phrase)
     add(to, `${source} (${phrase})`)
   }

@@ -181,6 +181,6 @@ export function unlinkFromMeetings(db: MemoryDb, id: string, names: readonly str
   db.run('DELETE FROM meeting_entities WHERE entity_id = ?', id)
   db.run('DELETE FROM segment_entities WHERE entity_id = ?', id)
   db.run('UPDATE meeting_speakers SET entity_id = NULL WHERE entity_id = ?', id)
-  db.run('UPDATE evidence SET speaker_entity_id = NULL WHERE speaker_entity_id = ?', id)
+  db.run('UPDATE evidence SET speaker_entity_id = NULL, speaker_label = NULL WHERE speaker_entity_id = ?', id)
   db.run('DELETE FROM meeting_projects WHERE project_id = ?', id)
 }

@@ -112,7 +112,7 @@ function withoutIds(change: ProposalChange, ids: readonly string[]): ProposalCha
     ...(change.candidateIds && { candidateIds: change.candidateIds.filter(id => !isGone(id)) }),
     ...(change.candidates && { candidates: change.candidates.filter(({ entityId }) => !isGone(entityId)) }),
     evidence: (change.evidence ?? []).map(line =>
-      isGone(line.speakerEntityId) ? { ...line, speakerEntityId: null } : line,
+      isGone(line.speakerEntityId) ? { ...line, speakerEntityId: null, speakerLabel: null } : line,
     ),
   }
 }

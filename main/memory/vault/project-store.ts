@@ -8,6 +8,7 @@ import type {
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { holdsNow } from '../rows/relations.ts'
 
 const MOST_RECORDS = 5_000
 
@@ -58,7 +59,7 @@ function activeFacts(db: MemoryDb, condition: string): VaultFact[] {
       `SELECT id, legacy_fact_id, subject_id, predicate, object_text, statement, origin, created_by, source_meeting_id,
          confidence, updated_at
        FROM items WHERE rid IN (
-         SELECT rid FROM items WHERE status = 'active' AND +subject_id IN (SELECT id FROM entity_index)
+         SELECT rid FROM items WHERE ${holdsNow('items')} AND +subject_id IN (SELECT id FROM entity_index)
          ORDER BY sticky DESC, observed_at DESC LIMIT ${MOST_RECORDS}) AND ${condition}
        ORDER BY sticky DESC, observed_at DESC`,
     )
@@ -76,9 +77,7 @@ function activeFacts(db: MemoryDb, condition: string): VaultFact[] {
 
 function activeRelationships(db: MemoryDb, condition: string): VaultRelationship[] {
   return db
-    .all<RelationRow>(
-      `SELECT * FROM relations WHERE status = 'active' AND ${condition} LIMIT ${MOST_RECORDS}`,
-    )
+    .all<RelationRow>(`SELECT * FROM relations WHERE ${holdsNow()} AND ${condition} LIMIT ${MOST_RECORDS}`)
     .map(row => ({
       id: shownId(row.id, row.legacy_relationship_id),
       fromId: row.from_id,

@@ -3,6 +3,7 @@ import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
+import { knownContacts } from '../answers/contact-lines.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { memoryStatus } from '../service/status.ts'
@@ -40,6 +41,23 @@ async function routed() {
   }
   return { ...memory, apply, shown: () => projectStore(ctx.db, ctx.identity.store) }
 }
+
+test('who starts somewhere next year is shown where they work now', async () => {
+  const { ctx, db } = await openTestMemory()
+  for (const [kind, name] of [
+    ['person', 'Ann'],
+    ['org', 'Acme'],
+    ['org', 'Brix'],
+  ] as const)
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind, name }])
+  const works = { fromId: 'person:ann', type: 'works_at' } as const
+  learnedRelation(ctx, { ...works, toId: 'org:acme', validTo: '2026-12-31' })
+  learnedRelation(ctx, { ...works, toId: 'org:brix', validFrom: '2027-01' })
+  const { relationships } = projectStore(db, ctx.identity.store)
+  expect(Object.values(relationships).map(({ toId }) => toId)).toEqual(['org:acme'])
+  const [ann] = await knownContacts(ctx)
+  expect(ann?.details).toContain('works at Brix from 2027-01 (not yet)')
+})
 
 test('a prompt is told nothing that only an excluded meeting taught', async () => {
   const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
