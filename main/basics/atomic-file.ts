@@ -212,7 +212,12 @@ export async function adoptSharedFile(shared: string, own: string): Promise<void
 }
 
 export async function readJson(path: string): Promise<unknown> {
-  return JSON.parse(await readFile(path, 'utf8'))
+  return JSON.parse(await readText(path))
+}
+
+/** Without the mark that some editors put before the text. */
+export async function readText(path: string): Promise<string> {
+  return new TextDecoder().decode(await readFile(path))
 }
 
 /** Waits for every one, also when one fails, so that nothing goes on behind the caller's back. */

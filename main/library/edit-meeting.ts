@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { readFile, stat } from 'node:fs/promises'
+import { extname, join } from 'node:path'
 import type {
   MeetingData,
   MeetingMetadata,
@@ -14,6 +15,9 @@ import { type Replacement, readJson } from '../basics/atomic-file.ts'
 import { mainText } from '../texts/main-text.ts'
 import { indexEntry, readRecord, realDurationForMobile, transcriptFiles } from './meeting-folder.ts'
 import type { Edit } from './meeting-register.ts'
+
+/** The files of one change get their times within this, also on a slow disk. */
+const WRITTEN_WITHIN_MS = 10_000
 
 /** What becomes of a meeting's files with an edit. Nothing is written here. */
 
@@ -108,8 +112,30 @@ export function transcriptSetAside(
   folder: string,
   transcript: Pick<TranscriptFile, 'meeting_id' | 'speakers' | 'utterances'>,
 ): Replacement {
-  const time = new Date().toISOString().replace(/[:.]/g, '-')
-  return [join(folder, `transcript.replaced-${time}.json`), transcript]
+  return [join(folder, setAsideName('.json')), transcript]
+}
+
+const setAsideName = (ending: string) =>
+  `transcript.replaced-${new Date().toISOString().replace(/[:.]/g, '-')}${ending}`
+
+/**
+ * Copies of the texts among `files` that were changed by another program: this one writes them together with the
+ * transcript that they are made from.
+ */
+export async function changedElsewhere(
+  folder: string,
+  files: readonly Replacement[],
+): Promise<Replacement[]> {
+  const changedAt = async (path: string) => (await stat(path).catch(() => null))?.mtimeMs ?? 0
+  const copies: Replacement[] = []
+  for (const name of ['transcript.txt', 'transcript.srt']) {
+    const path = join(folder, name)
+    if (!files.some(([replaced]) => replaced === path)) continue
+    const isLater =
+      (await changedAt(path)) > (await changedAt(join(folder, 'transcript.json'))) + WRITTEN_WITHIN_MS
+    if (isLater) copies.push([join(folder, setAsideName(extname(name))), await readFile(path)])
+  }
+  return copies
 }
 
 /** What the cloud's copy has of the metadata besides title and speakers: one part, pushed when any of it changes. */

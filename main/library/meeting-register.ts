@@ -5,6 +5,7 @@ import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomi
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { Listeners } from '../basics/listeners.ts'
 import { mainText } from '../texts/main-text.ts'
+import { changedElsewhere } from './edit-meeting.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
 import { checkConnected, exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
 import { findRenamedFolder, MeetingIndex } from './meeting-index.ts'
@@ -103,7 +104,8 @@ export class MeetingRegister {
       }
       await checkConnected(folder)
       if (!(await exists(folder))) throw new Error(mainText('errors.meetingNotFound'))
-      const { files, row: patch, isLocalOnly, changed } = await plan(folder)
+      const { files: planned, row: patch, isLocalOnly, changed } = await plan(folder)
+      const files = [...(await changedElsewhere(folder, planned)), ...planned]
       if (files.length && !isLocalOnly) await this.beforeChange(meetingId, userId, 'edit', changed)
       await this.#changes.note({ meetingId, ownerUserId: userId, folder, kind: 'edit' })
       if (patch) await this.index.patchIndexEntry(userId, meetingId, patch, files)

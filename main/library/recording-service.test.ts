@@ -1,4 +1,4 @@
-import { cp, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
@@ -299,6 +299,21 @@ describe('an edit', () => {
     }
     const kept = await readJson(folder, 'transcript.pre-reprocess.json')
     expect(kept.utterances[0].text).toBe('Good morning')
+  })
+
+  test('keeps what was changed in another program, also with a mark before the text', async () => {
+    const folder = await save('m1')
+    const [text, later] = [join(folder, 'transcript.txt'), new Date(Date.now() + 60_000)]
+    await writeFile(text, 'Corrected by hand')
+    await utimes(text, later, later)
+    for (const name of ['metadata.json', 'transcript.json'])
+      await writeFile(join(folder, name), `\uFEFF${await readFile(join(folder, name), 'utf8')}`)
+    for (const label of ['Anna', 'Åsa']) await library.recordings.updateSpeakerLabel('m1', 0, label)
+    expect(await readFile(text, 'utf8')).toContain('Åsa:')
+    const copies = (await readdir(folder)).filter(name => name.startsWith('transcript.replaced-'))
+    expect(await Promise.all(copies.map(name => readFile(join(folder, name), 'utf8')))).toEqual([
+      'Corrected by hand',
+    ])
   })
 
   test('leaves a damaged file for the user to mend', async () => {

@@ -14,7 +14,7 @@ import type {
   TranscriptFile,
 } from '../../common/meeting.ts'
 import type { ShareInfo } from '../../common/share.ts'
-import { replaceFile } from '../basics/atomic-file.ts'
+import { readText, replaceFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
@@ -216,7 +216,7 @@ export class RecordingService {
       utterances: Array.isArray(transcript.utterances) ? transcript.utterances : [],
       audio_path: await findAudioFile(folder),
       video_path: await findVideoFile(folder),
-      summary: await readFile(join(folder, 'summary.md'), 'utf8').catch(() => null),
+      summary: await readText(join(folder, 'summary.md')).catch(() => null),
       notes: await readNotes(join(folder, 'notes.json')),
     }
   }
