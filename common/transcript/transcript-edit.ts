@@ -34,6 +34,28 @@ export function assignedByHand<Line extends StoredLine>(line: Line, speakerId: n
     : assigned
 }
 
+/**
+ * The lines with what was corrected only in another copy of them. None is taken over when lines came or went, nor a
+ * change to a speaker who isn't the same person in both.
+ */
+export function withCorrectionsOf(
+  others: StoredLine[],
+  lines: StoredLine[],
+  isSameSpeaker: (speakerId: number) => boolean,
+): StoredLine[] {
+  const areSame = ({ start, end }: StoredLine, i: number) =>
+    start === lines[i]?.start && end === lines[i]?.end
+  if (others.length !== lines.length || !others.every(areSame)) return lines
+  let united = lines
+  for (const [i, { text, textEdited, speaker_id, speakerEdited }] of others.entries()) {
+    const line = lines[i] as StoredLine
+    if (textEdited && !line.textEdited) united = setLineText(united, i, text)
+    if (speakerEdited && !line.speakerEdited && isSameSpeaker(speaker_id))
+      united = setLineSpeaker(united, i, speaker_id)
+  }
+  return united
+}
+
 export interface LineCorrection {
   text?: string
   /** Absent when the line stays with its speaker. */

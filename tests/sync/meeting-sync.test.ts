@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { setLineSpeaker, setLineText } from '../../common/transcript/transcript-edit.ts'
 import {
   type CloudMeetingRow,
   type MeetingContent,
@@ -323,6 +324,27 @@ test('of two corrected transcripts the later one wins, and the other stays in th
   await correct(b, 'By the application.', true)
   for (const each of [a, b, a]) await each.syncMeetings()
   expect([await textOn(a), await textOn(b)]).toEqual([['By the user.'], ['By the user.']])
+})
+
+test('corrections of different lines on two devices all stay, whoever was later', async () => {
+  const { a, b } = await twoDevicesWithAMeeting()
+  const { speakers } = (await a.recordings.getMeetingData('m1'))!.metadata
+  const lines = ['One', 'Two', 'Three'].map((text, start) => ({ speaker_id: 1, text, start, end: start + 1 }))
+  await a.recordings.updateTranscript('m1', lines, speakers)
+  for (const each of [a, b]) await each.syncMeetings()
+  const corrected = { speaker_id: 0, speakerEdited: true }
+  await a.recordings.updateTranscript('m1', setLineText(lines, 0, 'One, by a'), speakers)
+  await nextMillisecond()
+  const ofB = setLineSpeaker(setLineText(lines, 2, 'Three, by b'), 1, 0)
+  await b.recordings.updateTranscript('m1', ofB, speakers)
+  for (const each of [a, b, a]) await each.syncMeetings()
+  for (const { recordings } of [a, b])
+    expect((await recordings.getMeetingData('m1'))?.utterances).toMatchObject([
+      { text: 'One, by a' },
+      { text: 'Two', ...corrected },
+      { text: 'Three, by b' },
+    ])
+  for (const each of [a, b]) expect(await each.syncMeetings()).toMatchObject({ pulled: 0 })
 })
 
 test('what waits to be sent is kept, however often others change the meeting meanwhile', async () => {

@@ -7,6 +7,7 @@ import type {
   PartVersions,
 } from '../../../common/meeting.ts'
 import { haveSameWording } from '../../../common/transcript/meeting-text.ts'
+import { withCorrectionsOf } from '../../../common/transcript/transcript-edit.ts'
 import type { CloudMeeting } from '../../library/cloud-copies.ts'
 import { detailsOf } from '../../library/edit-meeting.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
@@ -29,7 +30,7 @@ interface LocalMeeting extends Pick<MeetingData, 'utterances' | 'summary' | 'not
 
 /**
  * Takes a row in without losing what was changed here: each part of the meeting goes its own way. Of two transcripts
- * that were both changed, the loser is set aside. `isAhead` when the result has something that the row lacks.
+ * that were both changed, the loser is set aside, and lines that were corrected only there are taken over. `isAhead` when the result has something that the row lacks.
  */
 export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: CloudMeeting; isAhead: boolean } {
   const { metadata, changes = {} } = local
@@ -54,16 +55,23 @@ export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: Clou
   if (isOurs('details')) Object.assign(merged, detailsOf(metadata))
 
   const lines = compare('lines')
-  const areSame = haveSameWording(local.utterances, row.utterances ?? [])
-  if (lines.winner === 'local' || areSame) merged.utterances = local.utterances
-  if (lines.isConflict && !areSame) {
-    const [speakers, utterances] =
-      lines.winner === 'local'
-        ? [row.speakers ?? [], row.utterances ?? []]
-        : [metadata.speakers ?? [], local.utterances]
-    if (utterances.length) merged.replaced_transcript = { speakers, utterances }
-  }
   const [ownSpeakers, rowSpeakers] = [metadata.speakers ?? [], row.speakers ?? []]
+  const own = { speakers: ownSpeakers, utterances: local.utterances }
+  const others = { speakers: rowSpeakers, utterances: row.utterances ?? [] }
+  const areSame = haveSameWording(own.utterances, others.utterances)
+  if (lines.winner === 'local' || areSame) merged.utterances = own.utterances
+  if (lines.isConflict && !areSame) {
+    const [kept, beaten] = lines.winner === 'local' ? [own, others] : [others, own]
+    if (beaten.utterances.length) merged.replaced_transcript = beaten
+    const labelIn = ({ speakers }: typeof own, id: number) => speakers.find(each => each.id === id)?.label
+    const isSameSpeaker = (id: number) => labelIn(kept, id) === labelIn(beaten, id)
+    const united = withCorrectionsOf(beaten.utterances, kept.utterances, isSameSpeaker)
+    if (united !== kept.utterances) {
+      merged.utterances = united
+      versions.lines = withOneMore(lines.versions)
+      isAhead = true
+    }
+  }
   const areVoicesOurs = isOurs('voices')
   merged.speakers = (lines.winner === 'local' ? ownSpeakers : rowSpeakers).map(({ id }): MeetingSpeaker => {
     const [own, other] = [ownSpeakers, rowSpeakers].map(speakers => speakers.find(each => each.id === id))
