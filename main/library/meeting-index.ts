@@ -6,6 +6,7 @@ import type { MeetingIndexEntry, MeetingMetadata, MeetingOwner } from '../../com
 import { isRecord } from '../../common/values.ts'
 import { keepCopy, type Replacement, readJson, readJsonFile, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
+import { SingleFlight } from '../basics/single-flight.ts'
 import { exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
 
 type Entries = MeetingIndexEntry[]
@@ -25,6 +26,7 @@ export class MeetingIndex {
   readonly #saveFolder: () => string
   readonly #ownerOf: (userId: UserId) => MeetingOwner
   readonly #lock = new KeyedLock()
+  readonly #followed = new SingleFlight<Map<string, string>>()
   /** Every request for a meeting looks it up, and parsing thousands of rows each time adds up to minutes. */
   #cache: { version: string; entries: Entries } | null = null
 
@@ -79,6 +81,31 @@ export class MeetingIndex {
       return isChanged ? entries.map(each => (each === entry ? { ...entry, ...patch } : each)) : false
     }
     await this.updateIndex(userId, patched, files)
+  }
+
+  /**
+   * Lists meetings whose folder has left `parent` where they are now: under another name, or in the save folder. All
+   * in one pass, since who moves one of them mostly moves many. Returns their folders.
+   */
+  followMoved(userId: UserId, parent: string): Promise<Map<string, string>> {
+    return this.#followed.run(JSON.stringify([userId, parent]), async () => {
+      const entries = await this.loadIndex(userId)
+      const rows = new Map(entries.map(row => [row.id, row]))
+      const moved = new Map<string, string>()
+      for (const place of new Set([parent, this.#saveFolder()])) {
+        const folders = await unlistedFolders(place, entries)
+        for (const [i, metadata] of (await inBatches(folders, readMetadata)).entries()) {
+          const row = rows.get(metadata?.meeting_id ?? '')
+          if (row && !moved.has(row.id) && !(await exists(row.folder_path))) moved.set(row.id, folders[i]!)
+        }
+      }
+      const follow = (row: MeetingIndexEntry) => ({
+        ...row,
+        folder_path: moved.get(row.id) ?? row.folder_path,
+      })
+      if (moved.size) await this.updateIndex(userId, latest => latest.map(follow))
+      return moved
+    })
   }
 
   async #write(entries: Entries, userId: UserId, files: Replacement[] = []): Promise<void> {
@@ -162,14 +189,6 @@ export class MeetingIndex {
     if (entries.length || folders.length) await this.#write(entries, userId)
     return entries
   }
-}
-
-/** Where a meeting went whose folder the user gave another name. */
-export async function findRenamedFolder(row: MeetingIndexEntry, entries: Entries): Promise<string | null> {
-  for (const folder of await unlistedFolders(dirname(row.folder_path), entries)) {
-    if ((await readMetadata(folder))?.meeting_id === row.id) return folder
-  }
-  return null
 }
 
 /** Runs the work on many things, a batch at a time. */

@@ -8,7 +8,7 @@ import { mainText } from '../texts/main-text.ts'
 import { changedElsewhere } from './edit-meeting.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
 import { checkConnected, exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
-import { findRenamedFolder, MeetingIndex } from './meeting-index.ts'
+import { MeetingIndex } from './meeting-index.ts'
 
 type UserId = string | null
 
@@ -69,15 +69,13 @@ export class MeetingRegister {
     this.#listeners.tell(...event)
   }
 
-  /** The meeting's row; a folder that the user renamed is found again by what it holds. */
+  /** The meeting's row; a folder that the user renamed or moved is found again by what it holds. */
   async find(meetingId: string, userId = this.userId): Promise<MeetingIndexEntry | null> {
     const entries = await this.index.loadIndex(userId)
     const row = entries.find(({ id }) => id === meetingId)
     if (!row || (await exists(row.folder_path))) return row ?? null
-    const folder_path = await findRenamedFolder(row, entries)
-    if (!folder_path) return row
-    await this.index.patchIndexEntry(userId, meetingId, { folder_path })
-    return { ...row, folder_path }
+    const moved = await this.index.followMoved(userId, dirname(row.folder_path))
+    return { ...row, folder_path: moved.get(meetingId) ?? row.folder_path }
   }
 
   /** Null unless the meeting is in that account's list and has its transcript. */

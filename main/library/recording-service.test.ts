@@ -151,6 +151,17 @@ describe('a folder that the user touched', () => {
     expect(await library.recordings.getMeetingFolderPath('m1')).toBe(renamed)
   })
 
+  test('is found again after all of them moved to another save folder', async () => {
+    for (const id of ['m1', 'm2']) await save(id)
+    const moved = join(profile, 'Besprechungen')
+    await rename(library.saveFolder, moved)
+    expect(await library.recordings.getMeetingData('m1')).toBeNull()
+    library.settings.defaultSavePath = moved
+    await save('m3')
+    for (const id of ['m1', 'm2', 'm3'])
+      expect(dirname((await library.recordings.meetingFolder(id)) ?? '')).toBe(moved)
+  })
+
   test('makes no second meeting when it was copied', async () => {
     const folder = await save('m1')
     await cp(folder, `${folder} (copy)`, { recursive: true })
