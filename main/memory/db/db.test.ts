@@ -8,6 +8,7 @@ import { MemoryDb } from './memory-db.ts'
 import { getMeta, setMeta } from './meta.ts'
 import { IN_MEMORY, openMemoryDb } from './open.ts'
 import { MemoryReaderWorker } from './reader.ts'
+import { nowIso } from './times.ts'
 
 function newPath(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tavrine-memory-'))
@@ -83,6 +84,19 @@ test('an inner transaction fails alone, an outer one with everything in it', () 
     }),
   ).toThrow('no')
   expect(db.memo('keys', () => keys(db))).toEqual(['outer'])
+})
+
+test('all that one transaction writes has the same time, however long it takes', () => {
+  const db = openMemoryDb(IN_MEMORY)
+  const begun = db.tx(() => {
+    const times = [nowIso()]
+    const nextMs = Date.now() + 1
+    while (Date.now() <= nextMs);
+    db.tx(() => times.push(nowIso()))
+    return [...new Set([...times, nowIso()])]
+  })
+  expect(begun).toHaveLength(1)
+  expect(nowIso() > begun[0]!).toBe(true)
 })
 
 test('on a full disk nothing of a transaction stays, even when its body carries on', () => {

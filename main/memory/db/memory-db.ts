@@ -1,6 +1,7 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 import { MemoryDbClosedError } from './errors.ts'
 import { CHECKPOINT, type MemoryReaderWorker } from './reader.ts'
+import { atOneTime } from './times.ts'
 
 export type SqlValue = string | number | boolean | Uint8Array | Int8Array | null | undefined
 type Row = Record<string, unknown>
@@ -107,7 +108,7 @@ export class MemoryDb {
     this.exec(savepoint ? `SAVEPOINT ${savepoint}` : 'BEGIN IMMEDIATE')
     this.#depth++
     try {
-      const result = body()
+      const result = atOneTime(body)
       this.exec(savepoint ? `RELEASE ${savepoint}` : 'COMMIT')
       return result
     } catch (error) {

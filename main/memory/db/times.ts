@@ -8,8 +8,21 @@ export function addDays(iso: string, days: number): string {
 /** The user's day, for everything that people or models read. */
 export const dayOf = localDay
 
-export const nowIso = () => new Date().toISOString()
-export const today = () => localDay(new Date())
+let held: string | undefined
+
+/** In a transaction, when it began: what is written together has one time, and keeps its order in lists by time. */
+export const nowIso = () => held ?? new Date().toISOString()
+export const today = () => localDay(nowIso())
+
+export function atOneTime<T>(body: () => T): T {
+  const before = held
+  held = nowIso()
+  try {
+    return body()
+  } finally {
+    held = before
+  }
+}
 
 /** For limits and caps, which are counted alike on all devices. */
 export function utcDayOf(iso: string): string {
