@@ -3,7 +3,7 @@ import type { ProjectOverview } from '../../../common/memory/views.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { nowIso } from '../db/times.ts'
-import { linkToProject } from '../review/file-under-project.ts'
+import { decideProjectLink } from '../review/file-under-project.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { insertItem } from '../rows/items.ts'
@@ -53,7 +53,7 @@ export function setMeetingProject(ctx: MemoryContext, change: MeetingProjectChan
   const project = getEntityRow(db, projectId)
   if (!project) throw new Error('project-not-found')
   db.tx(() => {
-    linkToProject(db, meetingId, projectId, linked ? 'active' : 'rejected')
+    decideProjectLink(db, meetingId, projectId, linked ? 'active' : 'rejected')
     insertAudit(db, {
       op: linked ? 'link_project' : 'unlink_project',
       targetType: 'meeting_link',

@@ -11,7 +11,7 @@ import {
 } from '../rows/relations.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 import { endRolesOf } from './employment-attributes.ts'
-import { linkToProject } from './file-under-project.ts'
+import { decideProjectLink, linkToProject } from './file-under-project.ts'
 
 /** What a known relation lacks and the proposed one has. */
 export function gapsFilled(
@@ -99,5 +99,5 @@ export function rejectProjectLink({ db, change: { meetingId, projectId }, result
     projectId,
   )
   result.rejected.projectLinks.push(...links)
-  for (const { meeting_id, project_id } of links) linkToProject(db, meeting_id, project_id, 'rejected')
+  for (const { meeting_id, project_id } of links) decideProjectLink(db, meeting_id, project_id, 'rejected')
 }

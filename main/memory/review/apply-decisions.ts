@@ -12,7 +12,6 @@ import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
 import { reopenLines } from '../rows/tombstones.ts'
 import type { RejectionUndo } from '../rows/undo-records.ts'
 import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
-import { insertRow } from '../rows/write-row.ts'
 import { acceptCompleteItem, acceptCreateItem, acceptSupersedeItem, rejectItem } from './accept-items.ts'
 import { acceptCreateEntity, acceptIdentity } from './accept-names.ts'
 import {
@@ -107,7 +106,15 @@ export function restoreRejected(db: MemoryDb, { proposalId, changeIds, projectLi
   for (const change of changes) if (changeIds.includes(change.changeId)) change.decision = 'pending'
   writeChanges(db, proposalId, changes)
   for (const changeId of changeIds) reopenLines(db, changeId)
-  for (const link of projectLinks) insertRow(db, 'meeting_projects', link, 'OR REPLACE')
+  // updated in place, which tells the other devices, and only where the link still is
+  for (const { status, origin, meeting_id, project_id } of projectLinks)
+    db.run(
+      'UPDATE meeting_projects SET status = ?, origin = ? WHERE meeting_id = ? AND project_id = ?',
+      status,
+      origin,
+      meeting_id,
+      project_id,
+    )
 }
 
 function writeChanges(db: MemoryDb, proposalId: string, changes: ProposalChange[]): void {

@@ -4,17 +4,34 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingProjectRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { editWaitingChanges } from '../rows/waiting-changes.ts'
-import { insertRow } from '../rows/write-row.ts'
 
-/** On the user's word. A "rejected" link keeps later readings from linking the meeting again. */
-export function linkToProject(
+/**
+ * On the user's word; a link that was only guessed keeps its score. A "rejected" one keeps later readings from linking
+ * the meeting again.
+ */
+export function decideProjectLink(
   db: MemoryDb,
   meetingId: string,
   projectId: string,
-  status: MeetingProjectRow['status'] = 'active',
+  status: MeetingProjectRow['status'],
 ): void {
-  const link = { meeting_id: meetingId, project_id: projectId, score: 1, origin: 'user', status }
-  insertRow(db, 'meeting_projects', link, 'OR REPLACE')
+  db.run(
+    `INSERT INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, 1, 'user', ?)
+     ON CONFLICT DO UPDATE SET origin = 'user', status = excluded.status`,
+    meetingId,
+    projectId,
+    status,
+  )
+}
+
+/** For good: nothing is guessed about it any more. */
+export function linkToProject(db: MemoryDb, meetingId: string, projectId: string): void {
+  decideProjectLink(db, meetingId, projectId, 'active')
+  db.run(
+    'UPDATE meeting_projects SET score = 1 WHERE meeting_id = ? AND project_id = ?',
+    meetingId,
+    projectId,
+  )
 }
 
 /** Gives a project that was only a name until now the meetings, and the items from the lines, that spoke of it. */

@@ -1,11 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DAY_MS } from '../../../common/clock.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { installSyncSchema } from '../../sync/records/schema.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import { merge } from '../contacts/merge.ts'
 import { onMeetingEvent } from '../context/queue-work.ts'
 import { createItem, deleteItem } from '../edits/items.ts'
-import { createProject } from '../edits/projects.ts'
+import { createProject, setMeetingProject } from '../edits/projects.ts'
 import { undo } from '../edits/undo.ts'
 import { runExtract } from '../extraction/extract-meeting.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
@@ -63,6 +64,25 @@ test('what was rejected can wait for review again, for as long as the timeline o
   clock.ms -= 31 * DAY_MS
   await undo(ctx, { undoToken: undoToken! })
   expect([everything(), offered()]).toEqual([before, []])
+})
+
+test('a project link that was refused is a guess again once that is undone, on other devices too', async () => {
+  const { ctx, db, hold, decide } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Borealis' }])
+  await hold('m', 1, ['Me', 'This is unlike Borealis'])
+  installSyncSchema(db)
+  const links = () => db.all('SELECT * FROM meeting_projects')
+  const [guess] = links()
+  const { undoToken } = await decide('link_meeting_project', { action: 'reject' })
+  expect(links()).toEqual([{ ...guess, origin: 'user', status: 'rejected' }])
+  db.exec('DELETE FROM sync_outbox')
+  await undo(ctx, { undoToken: undoToken! })
+  expect(links()).toEqual([guess])
+  expect(db.column(`SELECT id FROM sync_outbox WHERE kind = 'meeting_project'`)).toEqual([
+    'm|project:borealis',
+  ])
+  setMeetingProject(ctx, { meetingId: 'm', projectId: 'project:borealis', linked: true })
+  expect(links()).toEqual([{ ...guess, origin: 'user', status: 'active' }])
 })
 
 test('an accepted project has the meeting, the people and the promises that made it known', async () => {
