@@ -203,6 +203,14 @@ test('a question about earlier meetings is looked up, and can be handed to resea
       ({ role, lookup, research }: ChatMessage) => research?.status ?? (lookup ? 'lookup' : role),
     )
   await expect.poll(kinds).toEqual(['user', 'assistant', 'lookup', 'done', 'user', 'done'])
+
+  // the offer is for now
+  await ask('What did we first discuss about the harbour rent?')
+  await button('Run agentic search').waitFor()
+  await button('Back').click()
+  await openChat(id)
+  await reads('From your past meetings')
+  expect(await button('Run agentic search').count()).toBe(0)
 })
 
 test('in a running meeting the backup takes over, lines are translated, and the chat follows the window', async () => {
