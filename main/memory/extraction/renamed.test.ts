@@ -59,6 +59,24 @@ test.each(['supersede_item', 'create_relation'] as const)(
   },
 )
 
+test('a price that the user told from another stays apart, however it is named at the next reading', async () => {
+  const { ctx, hold, readAgain, items, summaries, decide } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  const told = (predicate: string): Said => [
+    'Me',
+    'The software is 400',
+    ...fact('Pier Nine', predicate, '400', { kind: 'price', known: '900' }),
+  ]
+  await hold('one', 1, ['Me', 'The housing is 900', ...fact('Pier Nine', 'price:housing', '900')])
+  await hold('two', 2, told('price:software'))
+  await decide('supersede_item', { action: 'reject' })
+  await readAgain('two', told('price:housing'))
+  expect([items(), summaries()]).toEqual([
+    ['project:pier-nine price:housing 900', 'project:pier-nine price:software 400'],
+    [],
+  ])
+})
+
 test('what is no price is kept, also when the model takes it for one', async () => {
   const { ctx, hold, items, summaries, decide } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])

@@ -124,7 +124,7 @@ function applyItem(
   if (contextProjectId) run.result.touchedProjects.add(contextProjectId)
   const [dedupeKey = ''] = dedupeKeys(item, [subject.id])
   return reconcileItem(run, {
-    id: earlier?.id,
+    earlier,
     subjectId: subject.id,
     known,
     proposed,

@@ -1,4 +1,5 @@
 import { type ExistingFact, type FactDecision, reconcileFact } from '../../../../common/identity/reconcile.ts'
+import { itemDedupeKey } from '../../../../common/memory/keys.ts'
 import {
   combineConfidence,
   isSingleValued,
@@ -29,8 +30,8 @@ import { askWhatEnded } from './same-thing.ts'
 
 /** An item that passed the gates. */
 interface ItemCandidate {
-  /** What the item was stored under when the meeting was read before. */
-  id?: string
+  /** The same as it was stored when the meeting was read before. */
+  earlier?: ItemRow
   /** Also when it is a placeholder. */
   subjectId: string
   /** What another meeting said of the same thing. */
@@ -95,8 +96,18 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
       )
       return
     }
-    case 'propose_supersede':
-      return proposeSupersede(run, candidate, getItemRow(db, decision.targetId)!)
+    case 'propose_supersede': {
+      const current = getItemRow(db, decision.targetId)!
+      const { earlier } = candidate
+      if (!earlier) return proposeSupersede(run, candidate, current)
+      // it stood beside that value, and stays what it was
+      return addNewItem(run, {
+        ...candidate,
+        known: current,
+        proposed: { ...proposed, predicate: earlier.predicate },
+        dedupeKey: itemDedupeKey(candidate.subjectId, earlier.predicate, proposedValue(proposed)),
+      })
+    }
     case 'propose_return':
       proposeNewItem(run, candidate)
       return
@@ -237,11 +248,18 @@ function proposeNewItem(run: ApplyRun, { subjectId, proposed, evidence }: ItemCa
 
 function insertExtractedItem(
   run: ApplyRun,
-  { id, subjectId, proposed, dedupeKey, evidence }: ItemCandidate,
+  { earlier, subjectId, proposed, dedupeKey, evidence }: ItemCandidate,
   standing: Pick<NewItem, 'status' | 'validTo' | 'supersededBy' | 'conflictGroup'>,
 ): ItemRow {
   const source = { ...provenance(run), observedAt: run.observedAt, sourceMeetingId: run.meeting?.id }
-  const row = insertItem(run.db, { ...proposed, ...standing, ...source, id, subjectId, dedupeKey })
+  const row = insertItem(run.db, {
+    ...proposed,
+    ...standing,
+    ...source,
+    id: earlier?.id,
+    subjectId,
+    dedupeKey,
+  })
   addItemEvidence(run.db, row, evidence)
   run.result.appliedItems.push(row.id)
   return row
