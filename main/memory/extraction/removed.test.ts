@@ -6,6 +6,7 @@ import { deleteItem, retractItem } from '../edits/items.ts'
 import { deleteRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { submitNote } from '../notes/notes.ts'
+import { deleteEntity } from '../removal/contact-deletion.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { runExtract } from './extract-meeting.ts'
 
@@ -110,6 +111,22 @@ test('what else the line says also stays when the model words all of it anew', a
   for (const again of ['a board game', 'games of strategy']) {
     await read(fact('Anna Berg', 'residence', 'Norway'), fact('Anna Berg', 'hobby', again))
     expect(known()).toEqual([`${ANNA} interest chess`])
+  }
+})
+
+test('a price stays when what is known of who told it is deleted', async () => {
+  const { ctx, hold, readAgain, items } = await remember()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  const price = (predicate: string): Said => [
+    'Anna Berg',
+    'Pier Nine costs 900',
+    ...fact('Pier Nine', predicate, '900', { kind: 'price' }),
+  ]
+  await hold('m', 1, says(MOVED, fact('Anna Berg', 'location', 'Oslo')), price('price:pier'))
+  await deleteEntity(ctx, { entityId: ANNA, scope: 'delete_ai_memories' })
+  for (const predicate of ['price:pier', 'fee:total']) {
+    await readAgain('m', says(MOVED, fact('Anna Berg', 'residence', 'Norway')), price(predicate))
+    expect(items()).toEqual([expect.stringContaining('900')])
   }
 })
 

@@ -77,13 +77,16 @@ function applyItem(
   const evidence = evidenceEntries(run, item.evidence)
   if (
     [subject, counterparty].some(mention => mention && isBlockedSubject(run, mention.id)) ||
-    matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
     (!isCommitment && isHearsayAboutUser(run, subject.id, evidence))
   ) {
     return 'skipped'
   }
   const value = item.object ?? item.statement
-  if (!earlier && wasRemovedFromLine(run, { ...item, value }, subjectIds, evidence)) {
+  if (
+    !earlier &&
+    (matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
+      wasRemovedFromLine(run, { ...item, value }, subjectIds, evidence))
+  ) {
     run.notRead.push({ subjectIds, lines })
     return 'skipped'
   }
