@@ -223,3 +223,14 @@ test('the user is named after their address, unless a contact has that name', as
   })
   expect([taken.ctx.ownerDisplayName(), getMeta(taken.db, 'self_name_guessed')]).toEqual([null, null])
 })
+
+test('what was heard of a hidden contact is theirs once they are back', async () => {
+  const { ctx, db } = await openTestMemory()
+  await ctx.identity.applyOps(named('person', 'Kate'))
+  const hide = (archived: boolean) =>
+    ctx.identity.applyOps([{ op: 'setEntityArchived', entity: 'person:kate', archived }])
+  await hide(true)
+  learnedItem(ctx, { id: 'hers', subjectId: 'name:Kate', statement: 'Sails' })
+  await hide(false)
+  expect(getItemRow(db, 'hers')?.subject_id).toBe('person:kate')
+})

@@ -38,7 +38,12 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
       if (exists(formerId) && !indexed.has(formerId) && !holders.has(formerId))
         readMixedUp = unwireMergedEntity(db, formerId, holderId) || readMixedUp
 
-    if (Object.keys(store.entities).some(id => !indexed.has(id))) settleNames(db)
+    const restored = db.column(
+      `SELECT t.ref FROM tombstones t JOIN entity_index e ON e.id = t.ref WHERE t.kind = 'archived' AND e.archived = 0`,
+    )
+    for (const id of restored) removeTombstones(db, 'archived', id)
+
+    if (restored.length > 0 || Object.keys(store.entities).some(id => !indexed.has(id))) settleNames(db)
 
     followAttendance(db, before, store)
 
@@ -46,11 +51,6 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
     for (const { id, createdAt } of Object.values(store.entities))
       if (!indexed.has(id))
         db.run(`DELETE FROM tombstones WHERE kind = 'entity' AND ref = ? AND created_at < ?`, id, createdAt)
-
-    const restored = db.column(
-      `SELECT t.ref FROM tombstones t JOIN entity_index e ON e.id = t.ref WHERE t.kind = 'archived' AND e.archived = 0`,
-    )
-    for (const id of restored) removeTombstones(db, 'archived', id)
 
     const excluded = idList(store.excludedMeetingIds ?? [])
     const left = db.column(
