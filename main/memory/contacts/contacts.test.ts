@@ -5,6 +5,7 @@ import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
 import type { ProposalChange, ProposedItem } from '../../../common/memory/proposals.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { getMeta } from '../db/meta.ts'
+import { deleteEntity, restoreEntity } from '../removal/contact-deletion.ts'
 import { decideProposal } from '../review/proposals.ts'
 import { getItemRow } from '../rows/items.ts'
 import { insertNote } from '../rows/notes.ts'
@@ -227,10 +228,8 @@ test('the user is named after their address, unless a contact has that name', as
 test('what was heard of a hidden contact is theirs once they are back', async () => {
   const { ctx, db } = await openTestMemory()
   await ctx.identity.applyOps(named('person', 'Kate'))
-  const hide = (archived: boolean) =>
-    ctx.identity.applyOps([{ op: 'setEntityArchived', entity: 'person:kate', archived }])
-  await hide(true)
+  await deleteEntity(ctx, { entityId: 'person:kate', scope: 'remove_from_vault' })
   learnedItem(ctx, { id: 'hers', subjectId: 'name:Kate', statement: 'Sails' })
-  await hide(false)
+  await restoreEntity(ctx, 'person:kate')
   expect(getItemRow(db, 'hers')?.subject_id).toBe('person:kate')
 })
