@@ -127,7 +127,7 @@ export const commands = {
   correctLine: (word: string, of?: string) =>
     editMeeting(of, async (id, read) => {
       const { utterances, metadata } = read
-      const lines = utterances.map(line => ({ ...line, text: word }))
+      const lines = utterances.map(line => ({ ...line, text: word, textEdited: true as const }))
       await recordings.updateTranscript(id, lines, metadata.speakers, {}, { read })
       return { thing: `line ${id}`, made: word, on: utterances[0]?.text }
     }),

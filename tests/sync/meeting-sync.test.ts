@@ -347,6 +347,21 @@ test('corrections of different lines on two devices all stay, whoever was later'
   for (const each of [a, b]) expect(await each.syncMeetings()).toMatchObject({ pulled: 0 })
 })
 
+test('a summary that was changed in another program stays, and reaches the other devices', async () => {
+  const { a, b } = await twoDevicesWithAMeeting()
+  await a.recordings.updateSummary('m1', 'Written by the application.')
+  for (const each of [a, b]) await each.syncMeetings()
+  const folder = (await a.recordings.meetingFolder('m1')) ?? ''
+  writeFileSync(join(folder, 'summary.md'), 'Corrected by hand.')
+  await b.recordings.updateMeetingTitle('m1', 'New title')
+  for (const each of [b, a, b]) await each.syncMeetings()
+  for (const { recordings } of [a, b])
+    expect(await recordings.getMeetingData('m1')).toMatchObject({
+      metadata: { title: 'New title' },
+      summary: 'Corrected by hand.',
+    })
+})
+
 test('what waits to be sent is kept, however often others change the meeting meanwhile', async () => {
   const { a, b } = await twoDevicesWithAMeeting()
   const change = async ({ recordings }: Device, text: string) => {

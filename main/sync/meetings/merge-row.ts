@@ -37,9 +37,12 @@ export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: Clou
   const { ours, theirs } = versionsToCompare(local, row)
   const versions: PartVersions = {}
   let isAhead = false
-  const compare = (part: string): PartOutcome => {
+  const compare = (part: string, isDifferent = false): PartOutcome => {
     const isSent = changes[part] === undefined && changes['*'] === undefined
-    const outcome = comparePart(versionsOf(ours, part), versionsOf(theirs, part), isSent)
+    let outcome = comparePart(versionsOf(ours, part), versionsOf(theirs, part), isSent)
+    // another program changed the file here, which nobody noted
+    if (isDifferent && outcome.winner === 'same' && outcome.versions.length)
+      outcome = { ...outcome, winner: 'local', versions: withOneMore(outcome.versions) }
     versions[part] = outcome.versions
     isAhead ||= outcome.winner === 'local'
     return outcome
@@ -54,11 +57,11 @@ export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: Clou
   }
   if (isOurs('details')) Object.assign(merged, detailsOf(metadata))
 
-  const lines = compare('lines')
   const [ownSpeakers, rowSpeakers] = [metadata.speakers ?? [], row.speakers ?? []]
   const own = { speakers: ownSpeakers, utterances: local.utterances }
   const others = { speakers: rowSpeakers, utterances: row.utterances ?? [] }
   const areSame = haveSameWording(own.utterances, others.utterances)
+  const lines = compare('lines', !areSame && own.utterances.length > 0)
   if (lines.winner === 'local' || areSame) merged.utterances = own.utterances
   if (lines.isConflict && !areSame) {
     const [kept, beaten] = lines.winner === 'local' ? [own, others] : [others, own]
@@ -81,7 +84,9 @@ export function mergeRow(local: LocalMeeting, row: CloudMeeting): { merged: Clou
   })
 
   // what the row leaves out stays in the folder
-  if (isOurs('summary') && writtenSummary(local.summary)) merged.summary = null
+  const written = writtenSummary(local.summary)
+  const isRewritten = Boolean(written && row.summary) && written !== row.summary
+  if (compare('summary', isRewritten).winner === 'local' && written) merged.summary = null
   if (isOurs('notes') && local.notes) merged.notes = null
   const chat = compare('chat')
   const [kept, other] = chat.winner === 'local' ? [local.chat, row.chat ?? []] : [row.chat ?? [], local.chat]
