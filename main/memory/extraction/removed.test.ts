@@ -130,6 +130,29 @@ test('a price stays when what is known of who told it is deleted', async () => {
   }
 })
 
+test('what was deleted from a line closes no other line that later stands in its place', async () => {
+  const { ctx, db, clock, replies, hold, saveMeeting, runJobs, known } = await remember()
+  const [chess, oslo] = ['I play chess', 'I live in Oslo']
+  await hold(
+    'm',
+    1,
+    says(chess, fact('Anna Berg', 'interest', 'chess')),
+    says(oslo, fact('Anna Berg', 'location', 'Oslo')),
+  )
+  deleteItem(ctx, db.scalar<string>(`SELECT id FROM items WHERE object_text = 'Oslo'`)!)
+  clock.ms += 60_000
+  const read = (u: number, quote: string, predicate: string, value: string) => ({
+    ...fact('Anna Berg', predicate, value)[1],
+    evidence: [{ u, quote }],
+  })
+  const items = [read(2, chess, 'hobby', 'a board game'), read(3, oslo, 'home', 'Oslo')]
+  replies.set('m', JSON.stringify({ items }))
+  const lines = ['Hello', chess, oslo].map(text => ['Anna Berg', text] as const)
+  saveMeeting({ id: 'm', date: '2026-03-01T10:00:00.000Z', lines })
+  await runJobs()
+  expect(known()).toEqual([`${ANNA} hobby a board game`])
+})
+
 test('an employer stays when something else that the line said is deleted', async () => {
   const { ctx, db, replies, hold, known } = await remember()
   const line = 'I live in Oslo and work at Brightwater Foods'

@@ -13,7 +13,7 @@ import {
   type PreparedSegment,
   segmentTokens,
 } from './prepare-index.ts'
-import { firstPiece, lineIdOf, speakerLabelOf, spokenText } from './segments.ts'
+import { finalUtterances, firstPiece, lineIdOf, speakerLabelOf, spokenText } from './segments.ts'
 import { erasedSpeakerIds, meetingPeople } from './speakers.ts'
 
 /**
@@ -36,7 +36,7 @@ export function indexMeeting(
       if (titleBefore !== metadata.title) retitleSegments(db, meetingId, metadata.title)
       return false
     }
-    noteCorrectedLines(db, meetingId, data.utterances)
+    noteCorrectedLines(db, meetingId, data)
     clearMeetingSegments(db, meetingId)
     const { bySpeaker, attendees } = meetingPeople(db, store, meetingId, metadata)
     const erased = erasedSpeakerIds(db, data)
@@ -66,8 +66,14 @@ export function retitleSegments(db: MemoryDb, meetingId: string, title: string):
   }
 }
 
-/** Those that the user corrected since the meeting was indexed last. */
-function noteCorrectedLines(db: MemoryDb, meetingId: string, utterances: MeetingData['utterances']): void {
+/** Those that the user corrected since the meeting was indexed last; all of them when there are more or fewer lines. */
+function noteCorrectedLines(db: MemoryDb, meetingId: string, data: MeetingData): void {
+  const { utterances } = data
+  const last = db.scalar<string>(
+    'SELECT end_utterance_id FROM segments WHERE meeting_id = ? ORDER BY seq DESC LIMIT 1',
+    meetingId,
+  )
+  if (last && last !== finalUtterances(data).at(-1)?.id) return noteCorrectedLine(db, meetingId, null)
   if (!utterances.some(({ textEdited }) => textEdited)) return
   const texts = db.column<string>('SELECT text FROM segments WHERE meeting_id = ?', meetingId)
   const known = new Set(texts.flatMap(text => spokenText(text).split('\n')))

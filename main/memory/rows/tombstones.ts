@@ -75,8 +75,8 @@ export function isEvidenceTombstoned(db: MemoryDb, key: string, since = ''): boo
 const correctedLineKey = (meetingId: string | null | undefined, utteranceId: string | null | undefined) =>
   evidenceKey(meetingId, utteranceId, 'corrected')
 
-/** What the user removed from a line doesn't speak against the words that they put there since. */
-export function noteCorrectedLine(db: MemoryDb, meetingId: string, utteranceId: string): void {
+/** What the user removed from a line doesn't speak against the words that stand there since. Null: in every line. */
+export function noteCorrectedLine(db: MemoryDb, meetingId: string, utteranceId: string | null): void {
   addTombstone(db, { kind: 'evidence', ref: correctedLineKey(meetingId, utteranceId) })
 }
 
@@ -85,8 +85,9 @@ export function lineCorrectedAt(
   { meetingId, utteranceId }: Partial<EvidenceRef>,
 ): string | undefined {
   return db.scalar<string>(
-    `SELECT created_at FROM tombstones WHERE kind = 'evidence' AND ref = ?`,
+    `SELECT created_at FROM tombstones WHERE kind = 'evidence' AND ref IN (?, ?) ORDER BY created_at DESC LIMIT 1`,
     correctedLineKey(meetingId, utteranceId),
+    correctedLineKey(meetingId, null),
   )
 }
 
