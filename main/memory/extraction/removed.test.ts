@@ -32,6 +32,23 @@ const says = (line: string, entry: readonly [string, object]): Said =>
 const worksAt = (more = {}) =>
   ['relations', { from: 'Anna Berg', to: 'Brightwater Foods', type: 'works_at', ...more }] as const
 
+/** A meeting of one line by Anna Berg, and the readings of it. */
+async function readingOneLine(line: string) {
+  const memory = await remember()
+  const { ctx, db, replies, hold } = memory
+  await hold('m', 1, ['Anna Berg', line])
+  const evidence = [{ u: 1, quote: line }]
+  return {
+    ...memory,
+    idOfItem: (object: string) => db.scalar<string>('SELECT id FROM items WHERE object_text = ?', object),
+    read(...entries: Array<readonly [string, object]>) {
+      const items = entries.map(([, entry]) => ({ ...entry, evidence }))
+      replies.set('m', JSON.stringify({ items }))
+      return runExtract(ctx, 'm')
+    },
+  }
+}
+
 const MOVED = 'I live in Oslo now'
 const OWED = 'I will send you the signed contract'
 const HIRED = 'I work at Brightwater Foods now'
@@ -98,16 +115,9 @@ test('what else the line says stays, whether it is stored or waits', async () =>
 })
 
 test('what else the line says also stays when the model words all of it anew', async () => {
-  const { ctx, db, replies, hold, known } = await remember()
-  const line = 'I live in Oslo and play chess'
-  const read = (...entries: Array<readonly [string, object]>) => {
-    const items = entries.map(([, entry]) => ({ ...entry, evidence: [{ u: 1, quote: line }] }))
-    replies.set('m', JSON.stringify({ items }))
-    return runExtract(ctx, 'm')
-  }
-  await hold('m', 1, ['Anna Berg', line])
+  const { ctx, idOfItem, read, known } = await readingOneLine('I live in Oslo and play chess')
   await read(fact('Anna Berg', 'location', 'Oslo'), fact('Anna Berg', 'interest', 'chess'))
-  deleteItem(ctx, db.scalar<string>(`SELECT id FROM items WHERE object_text = 'Oslo'`)!)
+  deleteItem(ctx, idOfItem('Oslo')!)
   for (const again of ['a board game', 'games of strategy']) {
     await read(fact('Anna Berg', 'residence', 'Norway'), fact('Anna Berg', 'hobby', again))
     expect(known()).toEqual([`${ANNA} interest chess`])
@@ -127,6 +137,20 @@ test('a price stays when what is known of who told it is deleted', async () => {
   for (const predicate of ['price:pier', 'fee:total']) {
     await readAgain('m', says(MOVED, fact('Anna Berg', 'residence', 'Norway')), price(predicate))
     expect(items()).toEqual([expect.stringContaining('900')])
+  }
+})
+
+test('of two promises in one line the deleted one doesn’t take the place of the other', async () => {
+  const { ctx, idOfItem, read } = await readingOneLine('You get the deck and the budget from me')
+  const sends = (object: string) => promise('Anna Berg', `Anna Berg sends the ${object}`, { object })
+  await read(sends('deck'), sends('budget'))
+  deleteItem(ctx, idOfItem('deck')!)
+  for (const [deck, budget] of [
+    ['presentation', 'figures'],
+    ['slides', 'budget'],
+  ]) {
+    await read(sends(deck!), sends(budget!))
+    expect([idOfItem(deck!), idOfItem('budget')]).toEqual([undefined, expect.any(String)])
   }
 })
 

@@ -64,12 +64,15 @@ export function aiMemoryCutoff(db: MemoryDb, entityId: string): string | null {
   )
 }
 
-/** `since`: earlier ones no longer count. */
-export function isEvidenceTombstoned(db: MemoryDb, key: string, since = ''): boolean {
-  return (
-    db.get(`SELECT 1 FROM tombstones WHERE kind = 'evidence' AND ref = ? AND created_at > ?`, key, since) !==
-    undefined
+/** `since`: earlier ones no longer count. `exceptFor`: nor those for what was done to this item itself. */
+export function isEvidenceTombstoned(db: MemoryDb, key: string, since = '', exceptFor = ''): boolean {
+  const tombstone = db.get(
+    `SELECT 1 FROM tombstones WHERE kind = 'evidence' AND ref = ? AND created_at > ? AND name_key IS NOT ?`,
+    key,
+    since,
+    exceptFor,
   )
+  return tombstone !== undefined
 }
 
 const correctedLineKey = (meetingId: string | null | undefined, utteranceId: string | null | undefined) =>
@@ -156,9 +159,10 @@ export function isLineClosed(
   { meetingId, utteranceId }: Partial<EvidenceRef>,
   [subjectId = '', ...formerIds]: readonly string[],
   since?: string,
+  exceptFor?: string,
 ): boolean {
   return [subjectId, ...formerIds, ...(isPersonId(subjectId) ? [] : [THINGS])].some(id =>
-    isEvidenceTombstoned(db, closedLineKey(meetingId, utteranceId, id), since),
+    isEvidenceTombstoned(db, closedLineKey(meetingId, utteranceId, id), since, exceptFor),
   )
 }
 

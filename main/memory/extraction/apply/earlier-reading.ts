@@ -1,9 +1,12 @@
 import { likePredicates } from '../../../../common/memory/predicates.ts'
+import { isSameValue } from '../../../../common/memory/same-value.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EvidenceRow, ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { rowValue } from '../../review/ended-value.ts'
 import { quotedId } from '../../rows/proposals.ts'
+import { isLineClosed, lineCorrectedAt } from '../../rows/tombstones.ts'
 import { waitingChanges } from '../../rows/waiting-changes.ts'
 import { promisedBy } from '../../rules/commitment-terms.ts'
 import { promiseTerms, SAME_PROMISE } from '../../rules/promise-terms.ts'
@@ -20,6 +23,8 @@ export interface EarlierItem {
   lines: ReadonlySet<string>
   /** Its quotes from those lines. */
   evidence: readonly EvidenceRow[]
+  /** The user removed something that such a line said: what is read there now may be that. */
+  besideRemoved: boolean
 }
 
 /** An item of the new reading, with every id that its subject had. */
@@ -54,7 +59,12 @@ export function earlierItems(
       const standing = (quotes.get(row.id) ?? []).filter(({ utterance_id, quote }) =>
         quoteFoundIn(quote, textOf.get(utterance_id ?? '') ?? ''),
       )
-      return { row, lines: new Set(standing.map(({ utterance_id }) => utterance_id!)), evidence: standing }
+      const lines = new Set(standing.map(({ utterance_id }) => utterance_id!))
+      const besideRemoved = [...lines].some(utteranceId => {
+        const line = { meetingId: id, utteranceId }
+        return isLineClosed(db, line, [row.subject_id], lineCorrectedAt(db, line), row.id)
+      })
+      return { row, lines, evidence: standing, besideRemoved }
     })
 }
 
@@ -113,7 +123,11 @@ export function recogniseItems<Item extends ReadItem>(
 /** These are filed under the project one time, and under whoever tells of them the next. */
 export const THINGS: readonly string[] = ['price', 'decision', 'open_question', 'objection', 'status', 'goal']
 
-function likeness(item: ReadItem, terms: readonly string[], { row, lines }: EarlierItem): number {
+function likeness(
+  item: ReadItem,
+  terms: readonly string[],
+  { row, lines, besideRemoved }: EarlierItem,
+): number {
   if ((item.kind === 'commitment') !== (row.kind === 'commitment')) return 0
   const sameLine = item.lines.some(line => lines.has(line))
   const sameThing = sameLine && row.kind === item.kind && THINGS.includes(row.kind)
@@ -122,9 +136,10 @@ function likeness(item: ReadItem, terms: readonly string[], { row, lines }: Earl
   const samePredicate =
     sameThing || item.kind === 'commitment' || likePredicates(item.predicate).includes(row.predicate)
   if (!sameLine && !samePredicate) return 0
-  const known = promiseTerms(row.object_text ?? row.statement, item.names)
-  const wording = (tokenOverlap(terms, known) + tokenOverlap(known, terms)) / 2
-  if (!(sameLine && samePredicate) && wording < SAME_PROMISE) return 0
+  const known = promiseTerms(rowValue(row), item.names)
+  const isSame = isSameValue(rowValue(row), item.object ?? item.statement)
+  const wording = isSame ? 1 : (tokenOverlap(terms, known) + tokenOverlap(known, terms)) / 2
+  if (!(sameLine && samePredicate && !besideRemoved) && wording < SAME_PROMISE) return 0
   // what the user corrected may differ from what was said
   if (
     !(sameLine && row.sticky) &&
