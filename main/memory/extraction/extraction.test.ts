@@ -677,3 +677,31 @@ test('an employer that was deleted with what is known of somebody does not come 
   await runExtract(ctx, 'old')
   expect(employers()).toEqual([])
 })
+
+test('of two people with one name, each owes what they promised', async () => {
+  const { ctx, library, saveMeeting, runJobs, replies, items, summaries } = await scripted()
+  const anna = { op: 'upsertEntity', kind: 'person', name: 'Anna' } as const
+  await ctx.identity.applyOps([anna, { ...anna, another: true }])
+  const said = ['I will send the contract', 'I will pay the invoice', 'Anna, you book the hotel']
+  const promised = said.map((quote, i) => ({
+    ...promise('Anna', quote, { predicate: 'deliverable' })[1],
+    evidence: [{ u: i + 1, quote }],
+  }))
+  replies.set('m', JSON.stringify({ items: promised }))
+  saveMeeting({ id: 'm', lines: ['one', 'other', 'Me'].map((speaker, i) => [speaker, said[i]!]) })
+  const speakers = ['person:anna', 'person:anna-2'].map((entityId, i) => ({
+    id: i + 1,
+    label: 'Anna',
+    entityId,
+  }))
+  Object.assign(library.get('m')!.metadata, { speakers: [{ id: 0, label: 'Me' }, ...speakers] })
+  await runJobs()
+  expect([items(), summaries()]).toEqual([
+    [
+      'ambiguous:anna deliverable Anna, you book the hotel',
+      'person:anna deliverable I will send the contract',
+      'person:anna-2 deliverable I will pay the invoice',
+    ],
+    ['Which Anna?'],
+  ])
+})

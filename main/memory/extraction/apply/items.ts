@@ -48,7 +48,7 @@ export function applyItems(run: ApplyRun, extracted: readonly ExtractedItem[]): 
 function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem | null {
   const isCommitment = extracted.kind === 'commitment'
   const written = (isCommitment && extracted.owner) || extracted.subject
-  const subject = resolveMention(run, written)
+  const subject = resolveMention(run, written, undefined, extracted.evidence)
   if (!subject) return null
   const item = interpret(extracted, subject.id, run.selfName)
   return {

@@ -25,7 +25,7 @@ export interface RelationToWeigh {
 export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outcome {
   const { type, role } = relation
   const toKind = relationTargetKind(type)
-  const from = resolveMention(run, relation.from)
+  const from = resolveMention(run, relation.from, undefined, relation.evidence)
   const to = resolveMention(run, relation.to, toKind)
   if (!from || !to || from.id === to.id) return
   const evidence = evidenceEntries(run, relation.evidence)

@@ -15,6 +15,7 @@ import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
 import { peopleCalled, withoutTitle } from '../../search/names/short-names.ts'
+import type { VerifiedQuote } from '../reply/parse-reply.ts'
 import type { ApplyContext } from './run.ts'
 
 /** Whom a written name means: an entity, or a placeholder that stands for it until the user decides. */
@@ -40,11 +41,12 @@ const known = (id: string): MentionResolution => ({
   unknownName: null,
 })
 
-/** Null for a blank name. */
+/** Null for a blank name. `said`: the lines in which people speak of themselves. */
 export function resolveMention(
   run: ApplyContext,
   written: string | null,
   expected?: ExpectedKind,
+  said: readonly VerifiedQuote[] = [],
 ): MentionResolution | null {
   // prompts tell the ids of contacts, so a reply may use one; a merge may have ended it since
   const [, called, id] = /^(.*?)\s*\(?((?:person|org|project|tool):[^\s()]+)\)?$/.exec(written ?? '') ?? []
@@ -62,7 +64,7 @@ export function resolveMention(
   const organisation =
     expected === 'person' || withoutTitle(name) !== name ? undefined : organisationCalled(run.db, name)
   return (
-    fromRoster(run, key) ??
+    fromRoster(run, key, said) ??
     oneOf(run, name, namesakes, true) ??
     (organisation ? known(organisation.id) : null) ??
     oneOf(
@@ -93,13 +95,22 @@ function kindAccepts(expected: ExpectedKind, kind: string): boolean {
   return expected !== 'org' || kind === 'org' || kind === 'project'
 }
 
-function fromRoster(run: ApplyContext, key: string): MentionResolution | null {
+function fromRoster(
+  run: ApplyContext,
+  key: string,
+  said: readonly VerifiedQuote[],
+): MentionResolution | null {
   const { meeting } = run
   const number = Number(SPEAKER_NUMBER.exec(key)?.[1])
   const roster = meeting?.roster ?? []
+  const called = roster.filter(({ label }) => normalizeNameKey(label) === key)
+  const speaking = called.filter(({ speakerId }) => said.some(line => line.speakerId === speakerId))
+  const meant = speaking.length > 0 ? speaking : called
+  // two people of one name
+  if (new Set(meant.map(({ entityId }) => entityId)).size > 1) return null
   // The label comes first: by number alone, "Speaker 2" also fits the speaker labelled "Speaker 3".
   const entry =
-    roster.find(({ label }) => normalizeNameKey(label) === key) ??
+    meant[0] ??
     roster.find(
       ({ label, speakerId }) =>
         SPEAKER_NUMBER.test(label.trim()) && [speakerId, speakerId + 1].includes(number),
@@ -114,9 +125,9 @@ function fromRoster(run: ApplyContext, key: string): MentionResolution | null {
   const namesakes = findEntitiesByName(run.db, entry.label, 'person').filter(
     ({ id, archived }) => !archived && !others.has(id),
   )
-  const meant = namesakes.length > 1 ? oneOf(run, entry.label, namesakes, true) : null
-  if (meant && !meant.placeholder) return meant
-  const ambiguous = meant?.ambiguous ?? null
+  const chosen = namesakes.length > 1 ? oneOf(run, entry.label, namesakes, true) : null
+  if (chosen && !chosen.placeholder) return chosen
+  const ambiguous = chosen?.ambiguous ?? null
   return { ...speaker, ambiguous, unknownName: ambiguous ? null : entry.label }
 }
 
