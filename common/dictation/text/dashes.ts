@@ -1,5 +1,6 @@
 // Recognition and models scatter dashes that typed text rarely wants.
 import type { AppCategory } from '../types.ts'
+import { isEnglish } from './fillers.ts'
 import { hasJapanese, isJapaneseLine, JAPANESE } from './japanese.ts'
 import { ALNUM, isTechnical, pattern, wordSet } from './word-lists.ts'
 
@@ -36,11 +37,19 @@ export const isCalendarWord = (word: string) => CALENDAR_WORDS.has(word.toLowerC
 const isShortToken = (token: string) =>
   isCalendarWord(token) || /^(?:\d+\p{L}*|\p{L}|(?=.*\d)[\p{L}\p{N}]{2,6})$/u.test(token)
 
-export function normalizeDashes(text: string, context: { category: AppCategory; spoken?: string }): string {
+interface DashContext {
+  category: AppCategory
+  spoken?: string
+  languages?: readonly string[]
+}
+
+export function normalizeDashes(text: string, context: DashContext): string {
   if (isTechnical(context.category)) return text
   const plain = text.replace(/[‐‑]/g, '-')
   if (DASH_TALK.test(context.spoken ?? '')) return plain
-  return dropPauses(joinRanges(numberBullets(plain)))
+  const joined = dropJapanesePauses(joinRanges(numberBullets(plain)))
+  // elsewhere a dash may be a word of its own, such as the Russian "is"
+  return (isEnglish(context.languages) ? dropPauses(joined) : joined)
     .replace(/ {2,}/g, ' ')
     .replace(/,\s*,/g, ',')
     .replace(/、\s*、/g, '、')
@@ -69,16 +78,19 @@ function joinRanges(text: string): string {
     .replace(TIGHT_LONG_DASH, (dash, a, b) => (isShortToken(a) && isShortToken(b) ? '-' : dash))
 }
 
-function dropPauses(text: string): string {
+function dropJapanesePauses(text: string): string {
   return text
     .replace(JAPANESE_PAUSE, '、')
     .replace(/.+/g, line => (isJapaneseLine(line) ? line.replace(BESIDE_JAPANESE, '') : line))
-    .replace(PAUSE, (dash, a = '', b = '', at: number, all: string) => {
-      // "A - 17 - B" is a name
-      if (isShortToken(a) && isShortToken(b)) return dash
-      const before = all[at - 1] ?? '\n'
-      if (/[.,!?;:。、！？\n]/.test(all[at + dash.length] ?? '\n')) return ''
-      if (/[,;:、]/.test(before)) return ' '
-      return before === '\n' ? '' : ', '
-    })
+}
+
+function dropPauses(text: string): string {
+  return text.replace(PAUSE, (dash, a = '', b = '', at: number, all: string) => {
+    // "A - 17 - B" is a name
+    if (isShortToken(a) && isShortToken(b)) return dash
+    const before = all[at - 1] ?? '\n'
+    if (/[.,!?;:。、！？\n]/.test(all[at + dash.length] ?? '\n')) return ''
+    if (/[,;:、]/.test(before)) return ' '
+    return before === '\n' ? '' : ', '
+  })
 }

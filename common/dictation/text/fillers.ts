@@ -1,6 +1,8 @@
+/** Within a sentence only names have a capital: "Um Kulthum". */
+const NAME = String.raw`(?<=[^\s.!?…。！？]\s+)\p{Lu}`
 const hesitation = (sounds: string) =>
   new RegExp(
-    String.raw`(?:(?<!\s)\s+)?(?:,\s*)?(?<![\p{L}\p{N}'’]|[\p{L}\p{N}]-)(?:${sounds})(?![\p{L}\p{N}'’]|-[\p{L}\p{N}])\s*,?\s*(?:[-–—]+\s+)?`,
+    String.raw`(?:(?<!\s)\s+)?(?:,\s*)?(?<![\p{L}\p{N}'’]|[\p{L}\p{N}]-)(?!${NAME})(?:${sounds})(?![\p{L}\p{N}'’]|-[\p{L}\p{N}])\s*,?\s*(?:[-–—]+\s+)?`,
     'gu',
   )
 // not "ER" or "HM", which are abbreviations, nor the "uh" of "uh-huh"

@@ -74,7 +74,8 @@ cases(
   Is it ready, um? => Is it ready?
   Um, .env files are, uh, .gitignored. => .env files are .gitignored.
   May I ask something. => May I ask something?
-  The plan - a good one - works. => The plan, a good one, works.`,
+  The plan - a good one - works. => The plan, a good one, works.
+  We heard Um Kulthum, and um Ah Chong came. => We heard Um Kulthum, and Ah Chong came.`,
 )
 
 const other = `
@@ -83,6 +84,7 @@ const other = `
   Ich glaube, er hat den Vertrag unterschrieben.
   Die Monats- und die Wochennamen. Ah, er ruft an an jenem Tag.
   Jag bor i Sverige.
+  Москва — столица России.
   Veja um exemplo.`
 cases('in another language', text => cleanForInsert(text, { ...docs, languages: ['de', 'en'] }), other)
 cases(
@@ -105,7 +107,13 @@ cases(
   text => cleanForInsert(text, { ...docs, category: 'chat' }),
   "I'm on my way. => I'm on my way",
 )
-cases('in code', text => cleanForInsert(text, { ...docs, category: 'code' }), 'run a -- b. => run a -- b')
+cases(
+  'in code',
+  text => cleanForInsert(text, { ...docs, category: 'code' }),
+  `
+  run a -- b. => run a -- b
+  git add .`,
+)
 cases(
   'inside a sentence',
   text => cleanForInsert(text, { ...docs, before: 'I think' }),

@@ -14,7 +14,8 @@ import {
 import { joinSplitClauses } from './split-clauses.ts'
 import { CLOSING_MARKS, isTechnical, pattern, upperFirst, words } from './word-lists.ts'
 
-const FINAL_PERIOD = /(?:(?<!\.)\.|。)$/
+/** One that stands alone is a word: "git add ." */
+const FINAL_PERIOD = /(?:(?<![.\s])\.|。)$/
 const SINGLE_PERIOD = /(?<!\.)\.$/
 const NUMBERED_LAST_LINE = /(?:^|\n)\d+[.)] .+$/
 const EXPRESSIVE_END = pattern()`(?:[?!？！〜～…]|\.\.\.)${CLOSING_MARKS}*$`
