@@ -705,3 +705,16 @@ test('of two people with one name, each owes what they promised', async () => {
     ['Which Anna?'],
   ])
 })
+
+test('a speaker with the first name of several contacts makes no further one', async () => {
+  const { ctx, hold, items, summaries, decide } = await scripted()
+  for (const name of ['Anna Berg', 'Anna Vik'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  await hold('m', 1, ['Anna', 'I live in Oslo', ...fact('Anna', 'location', 'Oslo')])
+  expect([Object.keys(ctx.identity.store.entities), summaries()]).toEqual([
+    ['person:self', 'person:anna-berg', 'person:anna-vik'],
+    ['Which Anna?'],
+  ])
+  await decide('resolve_identity', { action: 'accept', chosenEntityId: 'person:anna-vik' })
+  expect(items()).toEqual(['person:anna-vik location Oslo'])
+})

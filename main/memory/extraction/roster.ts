@@ -10,6 +10,7 @@ import { isUnlinked, ownerSpeakerNames, speakerNamed } from '../indexing/speaker
 import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
 import { relinkMeetingSpeakers, storedSpeakerEntities } from '../rows/relink-speakers.ts'
 import { nameTombstone } from '../rows/tombstones.ts'
+import { peopleCalled } from '../search/names/short-names.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
 
 /** Who each speaker is. A named speaker whom nobody knows becomes a contact, unless the user removed that name. */
@@ -23,9 +24,13 @@ export async function rosterFor(
   const owner = ownerSpeakerNames(db, ctx.identity.store)
   const named = ({ entityId }: MeetingSpeaker) => (entityId && getEntityRow(db, entityId) ? entityId : null)
   const others = speakers.filter(speaker => !isUserSpeaker(speaker, metadata, owner))
+  const present = new Set(
+    others.map(speaker => named(speaker) ?? speakerNamed(db, meetingId, speaker.label ?? '')),
+  )
   const strangers = newNames(
     db,
     others.filter(speaker => !named(speaker)),
+    present,
   )
   if (strangers.length > 0) {
     await ctx.identity.applyOps(
@@ -53,11 +58,17 @@ export async function rosterFor(
   return roster
 }
 
-function newNames(db: MemoryDb, speakers: MeetingSpeaker[]): string[] {
+/** "Anna" is nobody new where several absent ones are called that: the user is asked which. */
+function newNames(db: MemoryDb, speakers: MeetingSpeaker[], present: ReadonlySet<string | null>): string[] {
   const labels = speakers
     .map(({ label }) => label?.trim() ?? '')
     .filter(label => !isGenericSpeakerLabel(label))
   return [...Map.groupBy(labels, normalizeNameKey).values()]
     .map(spellings => spellings[0]!)
-    .filter(name => findEntitiesByName(db, name, 'person').length === 0 && !nameTombstone(db, name))
+    .filter(
+      name =>
+        findEntitiesByName(db, name, 'person').length === 0 &&
+        peopleCalled(db, name).filter(({ id }) => !present.has(id)).length < 2 &&
+        !nameTombstone(db, name),
+    )
 }

@@ -122,8 +122,9 @@ function fromRoster(
   if (isGenericSpeakerLabel(entry.label) || entry.label.trim().length < 2)
     return { ...speaker, ambiguous: null, unknownName: null }
   const others = new Set(roster.map(({ entityId }) => entityId))
-  const namesakes = findEntitiesByName(run.db, entry.label, 'person').filter(
-    ({ id, archived }) => !archived && !others.has(id),
+  const exact = findEntitiesByName(run.db, entry.label, 'person').filter(({ archived }) => !archived)
+  const namesakes = (exact.length > 0 ? exact : peopleCalled(run.db, entry.label)).filter(
+    ({ id }) => !others.has(id),
   )
   const chosen = namesakes.length > 1 ? oneOf(run, entry.label, namesakes, true) : null
   if (chosen && !chosen.placeholder) return chosen
