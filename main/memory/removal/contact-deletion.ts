@@ -75,8 +75,9 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
       queueReconcile(ctx)
     }
   } catch (error) {
-    // A contact that is still in the store shows again, so that the user can try once more.
+    // A contact that is still in the store shows again, also in their meetings, so that the user can try once more.
     syncEntityIndex(db, identity.store)
+    if (scope === 'unlink_meetings') for (const id of meetingIds) onMeetingEvent(ctx, 'speakersChanged', id)
     throw error
   } finally {
     ctx.emitChanged([entityId])

@@ -255,6 +255,15 @@ test('deleting a project for good leaves what others promised for it', async () 
   expect(ids(db, 'items')).toContain('atlas')
 })
 
+test('when the identity store fails, meetings can be unlinked again', async () => {
+  const { ctx, runJobs } = await withMemories()
+  vi.spyOn(ctx.identity, 'applyOps').mockRejectedValueOnce(new Error('disk full'))
+  const request = { entityId: ANN, scope: 'unlink_meetings' } as const
+  await expect(deleteEntity(ctx, request)).rejects.toThrow('disk full')
+  await runJobs()
+  expect(await deleteEntity(ctx, request)).toMatchObject({ unlinkedMeetings: 2 })
+})
+
 test('when the identity store fails, the deletion can be tried again', async () => {
   const { ctx, db } = await withMemories()
   vi.spyOn(ctx.identity, 'applyOps').mockRejectedValueOnce(new Error('disk full'))
