@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { DAY_MS } from '../../../common/clock.ts'
+import type { ItemPatch } from '../../../common/memory/edits.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
 import { merge } from '../contacts/merge.ts'
@@ -132,12 +133,22 @@ test('a token is good for thirty days, and survives a reversal that failed', asy
 })
 
 test('an edit makes an item the user’s own, and a page can set no other column', async () => {
-  const { ctx, db } = await withAnn()
-  db.run(`INSERT INTO vectors VALUES ('item', 'item', NULL, 'm', 1, 1, x'00', '', '')`)
+  const { ctx } = await withAnn()
   const patch = { statement: 'Ann keeps the books', sticky: false, 'created_by = 1 --': 1 }
   expect(updateItem(ctx, { id: 'item', patch })).toMatchObject({ origin: 'user_stated', sticky: true })
   expect(found(ctx, 'book')).toEqual(['item'])
-  expect(db.scalar(`SELECT COUNT(*) FROM vectors WHERE owner_type = 'item'`)).toBe(0)
+})
+
+test('an item is embedded anew when its words or its value change, and only then', async () => {
+  const { ctx, db } = await withAnn()
+  const isKept = (patch: ItemPatch) => {
+    db.run(`INSERT OR REPLACE INTO vectors VALUES ('item', 'item', NULL, 'm', 1, 1, x'00', '', '')`)
+    updateItem(ctx, { id: 'item', patch })
+    return db.scalar(`SELECT COUNT(*) FROM vectors WHERE owner_type = 'item'`) === 1
+  }
+  expect(
+    [{ dueDate: '2026-04-01' }, { statement: 'Ann reads' }, { objectText: 'books' }].map(isKept),
+  ).toEqual([true, false, false])
 })
 
 test.each([

@@ -109,8 +109,9 @@ export function updateItemRow(db: MemoryDb, id: string, patch: ItemRowPatch): It
   updateRow(db, 'items', id, ITEM_COLUMNS, patch)
   const row = getItemRow(db, id)!
   reindexItemFts(db, row)
+  const columns = ['statement', 'object_text', 'subject_id'] as const
   // it is embedded anew then
-  if (row.statement !== before.statement || row.subject_id !== before.subject_id) deleteVector(db, 'item', id)
+  if (columns.some(column => row[column] !== before[column])) deleteVector(db, 'item', id)
   return row
 }
 
@@ -133,9 +134,12 @@ export function deleteItemRows(db: MemoryDb, ids: Iterable<string>): number {
   return deleted
 }
 
+function itemFtsText(db: MemoryDb, row: ItemRow): string {
+  const subject = nameResolver(db, null).name(row.subject_id)
+  return ftsTokenText(`${subject} ${row.predicate} ${row.statement} ${row.object_text ?? ''}`)
+}
+
 /** What waits for review is never found. */
 export function reindexItemFts(db: MemoryDb, row: ItemRow): void {
-  const subject = nameResolver(db, null).name(row.subject_id)
-  const text = `${subject} ${row.predicate} ${row.statement} ${row.object_text ?? ''}`
-  replaceFtsRow(db, 'items_fts', row.rid, row.status === 'pending' ? null : ftsTokenText(text))
+  replaceFtsRow(db, 'items_fts', row.rid, row.status === 'pending' ? null : itemFtsText(db, row))
 }
