@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -45,6 +45,17 @@ test('comes back where it was, or beside whatever took its place', async () => {
   expect(await recordings.getMeetingFolderPath('m1')).toBe(`${folder} (2)`)
   expect((await recordings.getMeetingData('m1'))?.metadata.title).toBe('m1')
   expect(await trashed()).toEqual([])
+})
+
+test('comes back after the save folder was moved', async () => {
+  const { trash, recordings, saveFolder, settings } = library
+  await trash.moveToTrash(['m1'])
+  settings.defaultSavePath = `${saveFolder} (moved)`
+  await rename(saveFolder, settings.defaultSavePath)
+  await mkdir(join(saveFolder, 'Something else'), { recursive: true })
+  await trash.restore('m1')
+  expect((await recordings.getMeetingData('m1'))?.metadata.title).toBe('m1')
+  expect(await readdir(settings.defaultSavePath)).not.toContain('Tavrine Trash')
 })
 
 test('stays in the trash when it can not be restored, and says why', async () => {

@@ -32,6 +32,7 @@ type Library = Pick<
   RecordingService,
   | 'libraryUserId'
   | 'ensureSaveDirectory'
+  | 'getSavePath'
   | 'findMeeting'
   | 'detachMeeting'
   | 'reattachMeeting'
@@ -222,9 +223,20 @@ export class MeetingTrash {
       if (!userId) return null
       const path = join(this.#userData, `meeting-trash-${checkedAccountId(userId)}.json`)
       const manifest = { path, entries: (await readJsonFile(path, isManifest)) ?? [] }
-      for (const entry of manifest.entries) if (entry.moving) await this.#endMove(manifest, entry)
+      for (const entry of manifest.entries) {
+        if (entry.moving) await this.#endMove(manifest, entry)
+        else await this.#followMoved(manifest, entry)
+      }
       return work(manifest)
     })
+  }
+
+  /** The trash goes along when the user moves the save folder. */
+  async #followMoved(manifest: Manifest, entry: TrashEntry): Promise<void> {
+    const trash_path = join(this.#library.getSavePath(), TRASH_FOLDER, basename(entry.trash_path))
+    if (trash_path === entry.trash_path || (await exists(entry.trash_path))) return
+    if ((await readMetadata(trash_path))?.meeting_id === entry.id)
+      await replaceEntry(manifest, entry, { ...entry, trash_path })
   }
 
   /** A folder appears at its new place whole, so if the meeting is there, the move was as good as done. */
