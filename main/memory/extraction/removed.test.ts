@@ -177,6 +177,18 @@ test('what was deleted from a line closes no other line that later stands in its
   expect(known()).toEqual([`${ANNA} hobby a board game`])
 })
 
+test('only a later meeting asks for a contact who was deleted for good', async () => {
+  const { ctx, clock, hold, readAgain, summaries } = await remember()
+  const named = says('I am Anna Berg', ['people', { name: 'Anna Berg', speaker: 2 }])
+  await hold('m', 1, named)
+  await deleteEntity(ctx, { entityId: ANNA, scope: 'permanent', confirmName: 'Anna Berg' })
+  await readAgain('m', named)
+  expect(summaries()).toEqual([])
+  clock.ms += 86_400_000
+  await hold('later', new Date(clock.ms).toISOString().slice(0, 10), named)
+  expect(summaries()).toEqual(['New person: Anna Berg'])
+})
+
 test('an employer stays when something else that the line said is deleted', async () => {
   const { ctx, db, replies, hold, known } = await remember()
   const line = 'I live in Oslo and work at Brightwater Foods'

@@ -15,6 +15,7 @@ import { isOrgName } from '../../rules/plausible-names.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { ExtractionReply } from '../reply/parse-reply.ts'
 import { notAskedYet } from './asked-before.ts'
+import { isBlockedSubject } from './gates.ts'
 import { gateNewName, type NameCandidate } from './name-gate.ts'
 import { type MentionResolution, projectIdByName, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type PendingName, sourceLine } from './run.ts'
@@ -87,7 +88,8 @@ export function noteListedNames(run: ApplyRun, { people, organizations, projects
 export function proposeNewEntities(run: ApplyRun): void {
   for (const { kind, name, evidence, strong, fromSpeaker } of run.pendingNames.values()) {
     const deletedAt = nameTombstone(run.db, name)?.created_at
-    if (strong) proposeEntity(run, { kind, name, evidence }, fromSpeaker || Boolean(deletedAt), deletedAt)
+    if (strong && !isBlockedSubject(run, `name:${name}`))
+      proposeEntity(run, { kind, name, evidence }, fromSpeaker || Boolean(deletedAt), deletedAt)
   }
   for (const project of run.pendingProjects.values()) {
     // nobody has to hear twice that a project which is known has another name
