@@ -48,12 +48,17 @@ test('headlines and titles may be bold or end in a full-width colon', () => {
 })
 
 test('a first name goes to nobody when two people have it', () => {
-  const people = ['Anna Berg', 'Anna Lind', '佐藤直人'].map((label, id) => ({ id, label }))
+  const people = ['Anna Berg', 'Anna Lind', '佐藤直人', 'Bo', 'Bo'].map((label, id) => ({
+    id,
+    label,
+    entityId: `person:${id}`,
+  }))
   const owners = (name: string) =>
     parseNotesReply(`## A\n- ACTION @${name}: Pay`, people, null)?.topics[0]?.bullets[0]
   expect(owners('Anna')).toMatchObject({ owner: 'Anna' })
   expect(owners('Anna L.')).toMatchObject({ ownerId: 1 })
   expect(owners('佐藤さん')).toMatchObject({ ownerId: 2 })
+  expect(owners('Bo')).toMatchObject({ owner: 'Bo' })
 })
 
 test('topics may be bold lines, and short notes have none', () => {

@@ -41,8 +41,10 @@ export function matchActionOwner(
   const alike =
     wanted.startsWith('speaker') || SEVERAL.test(owner) ? [] : keys.filter(key => mayBeSameName(key, wanted))
   const key = keys.find(each => each === wanted) ?? (new Set(alike).size === 1 ? alike[0] : undefined)
+  const called = speakers.filter((_, i) => keys[i] === key)
+  const isOnePerson = new Set(called.map(({ entityId }) => entityId)).size === 1
   const speaker =
-    (key === undefined ? undefined : speakers[keys.indexOf(key)]) ??
+    (isOnePerson ? called[0] : undefined) ??
     (selfName && isOwnLabel(owner) ? speakers.find(({ label }) => isOwnLabel(label)) : undefined)
   return speaker ? { ownerId: speaker.id } : { owner: owner.slice(0, MAX_OWNER_CHARS) }
 }
