@@ -1,5 +1,5 @@
 import type { MemoryLanguage } from '../memory/records.ts'
-import { noteTitleFromMarkdown, sameNoteContent } from './note-text.ts'
+import { noteTitleFromMarkdown } from './note-text.ts'
 
 /** Stored in titles that every device sees, so both languages' suffixes are recognised everywhere. */
 const CONFLICT_COPY_SUFFIX = { en: ' (conflict copy)', ja: '（競合したコピー）' }
@@ -29,29 +29,6 @@ export function noteVersion(row: NoteFields | null | undefined, fallbackTime = '
     deleted: !row || Boolean(row.deleted_at),
     updatedAt: text(row?.updated_at) ?? fallbackTime,
   }
-}
-
-interface NoteConflict {
-  local: NoteVersion | null
-  /** Null when the local version has no unsent change. */
-  localChangedAt: string | null
-  remote: NoteVersion
-  lang?: MemoryLanguage
-  /** When the caller has decided already: the copy must be of the version that really loses. */
-  winner?: 'local' | 'remote'
-}
-
-export function resolveNoteConflict(conflict: NoteConflict): {
-  winner: 'local' | 'remote'
-  conflictCopy: NoteVersion | null
-} {
-  const { local, localChangedAt, remote, lang = 'en' } = conflict
-  if (!local || !localChangedAt) return { winner: 'remote', conflictCopy: null }
-  const isLocalLater = (Date.parse(localChangedAt) || 0) > (Date.parse(remote.updatedAt) || 0)
-  const winner = conflict.winner ?? (isLocalLater ? 'local' : 'remote')
-  const [kept, lost] = winner === 'local' ? [local, remote] : [remote, local]
-  const isNothingLost = lost.deleted || (!kept.deleted && sameNoteContent(kept, lost))
-  return { winner, conflictCopy: isNothingLost ? null : conflictCopyOf(lost, lang) }
 }
 
 export function conflictCopyOf(lost: NoteVersion, lang: MemoryLanguage): NoteVersion {
