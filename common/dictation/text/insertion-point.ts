@@ -59,7 +59,7 @@ export function insertSeparator(
     return hasKana(before) ? '。' : ' '
   }
   if (hasKana(last + first) || hasHan(last)) return ''
-  return /[\p{L}\p{N}.,;:!?)\]”’]/u.test(last) && /[\p{L}\p{N}"'“‘(]/u.test(first) ? ' ' : ''
+  return /[\p{L}\p{M}\p{N}.,;:!?)\]”’]/u.test(last) && /[\p{L}\p{N}"'“‘(]/u.test(first) ? ' ' : ''
 }
 
 export function adjustFirstWord(text: string, { category, before, ownPaste }: PolishContext): string {

@@ -281,6 +281,7 @@ test('sentences are counted', () => {
 
 test.each([
   ['update,', 'see', false, ' '],
+  ['दुनिया', 'see', false, ' '],
   ['Sounds good', 'See', true, '. '],
   ['了解です', '明日', true, '。'],
   ['です', 'ok', false, ''],
