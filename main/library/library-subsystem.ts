@@ -2,6 +2,7 @@ import { inBackground } from '../basics/in-background.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
+import { mainText } from '../texts/main-text.ts'
 import {
   type LibraryServices,
   registerAudioChunkHandlers,
@@ -57,6 +58,10 @@ export async function recoverMeetings(
   // the page may have read the list before
   sendToMainWindow('sync:updated', { ids: [] })
   if (!isLeft) return
+  if (recordings.unfinished.isWaiting) {
+    const message = mainText('recovery.waiting', { folder: recordings.getSavePath() })
+    sendToMainWindow('error:critical', { source: '', message })
+  }
   const nextMs = Math.min(retryAfterMs * 2, RECOVER_AGAIN_MAX_MS)
   const again = () =>
     inBackground('recovery', 'next pass failed', () => recoverMeetings(recordings, sendToMainWindow, nextMs))

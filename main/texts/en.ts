@@ -128,6 +128,8 @@ export const MainTextsEn = {
     prefix: '[Recovered] ',
     recording: 'Recovered recording',
     untitled: 'Untitled meeting',
+    waiting:
+      'A recorded meeting can’t be saved in {folder} yet. Check that its disk is connected and has room. Tavrine goes on trying.',
   },
   obsidian: {
     vaultMissing: 'The vault folder was not found. Connect its drive, or choose the folder again.',

@@ -135,6 +135,8 @@ export const MainTextsJa: typeof MainTextsEn = {
     prefix: '［復元］',
     recording: '復元された録音',
     untitled: '無題の会議',
+    waiting:
+      '録音済みの会議をまだ{folder}に保存できません。ディスクが接続されていて、空き容量があるか確認してください。保存は自動で再試行されます。',
   },
   obsidian: {
     vaultMissing: '保管庫フォルダが見つかりません。ドライブを接続するか、フォルダを選び直してください。',

@@ -253,7 +253,9 @@ test('what could not be saved is recovered as soon as it can be, without another
   await writeFile(saveFolder, 'in the way')
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   try {
-    await recoverMeetings(recordings, () => {})
+    const tell = vi.fn()
+    await recoverMeetings(recordings, tell)
+    expect(JSON.stringify(tell.mock.calls)).toContain(`can’t be saved in ${saveFolder} yet`)
     expect(await recordings.getMeetingsList()).toEqual([])
     await rm(saveFolder)
     vi.advanceTimersByTime(60_000)

@@ -25,6 +25,8 @@ export class UnfinishedMeetings {
   /** A meeting belongs to whoever was signed in when it began, or to the owner its journal names. */
   readonly #owners = new Map<string, string | null>()
   #isRecovering = false
+  /** The last pass found a recording that couldn't be saved. */
+  isWaiting = false
 
   constructor(recorder: Recorder, register: MeetingRegister, library: Library) {
     this.#recorder = recorder
@@ -69,6 +71,7 @@ export class UnfinishedMeetings {
     }
     this.#isRecovering = true
     let isLeft = false
+    this.isWaiting = false
     try {
       const { active, temp, userData } = this.#recorder
       const ownFolders = ['', 'partial-meetings', 'partial-chats', 'partial-notes']
@@ -83,6 +86,7 @@ export class UnfinishedMeetings {
         }
         await this.#recover(meetingId).catch(error => {
           isLeft = true
+          this.isWaiting = true
           console.error('[Recovery] Failed to recover', meetingId, error)
         })
       }
