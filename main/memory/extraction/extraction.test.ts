@@ -718,3 +718,22 @@ test('a speaker with the first name of several contacts makes no further one', a
   await decide('resolve_identity', { action: 'accept', chosenEntityId: 'person:anna-vik' })
   expect(items()).toEqual(['person:anna-vik location Oslo'])
 })
+
+test('what the user edited follows its speaker, who was taken for somebody else', async () => {
+  const { ctx, db, library, hold, readAgain, items } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ben Lee' }])
+  const said = (who: string): Said[] => [
+    ['Anna Berg', 'You get the deck', ...promise(who, `${who} sends the deck`, { object: 'deck' })],
+    ['Anna Berg', 'I buy for Acme', ...fact(who, 'role', 'buyer')],
+  ]
+  await hold('m', 1, ...said('Anna Berg'))
+  for (const id of db.column<string>('SELECT id FROM items'))
+    updateItem(ctx, { id, patch: { validFrom: '2026-03-01' } })
+  const link = { meetingId: 'm', speakerId: 1, entityId: 'person:ben-lee', label: 'Ben Lee', live: false }
+  await linkSpeaker(ctx, link, {
+    updateSpeakerLabel: async () => Boolean(Object.assign(library.get('m')!.metadata.speakers[1]!, link)),
+  })
+  await readAgain('m', ...said('Ben Lee'))
+  expect(items()).toEqual(['person:ben-lee commitment deck', 'person:ben-lee role buyer'])
+  expect(db.column('SELECT statement FROM items')).toContain('Ben Lee sends the deck')
+})
