@@ -31,7 +31,6 @@ beforeEach(async () => {
   registerFilesHandlers(handle, {
     ...library,
     dialogs: { chooseFolder: async () => answer, chooseSavePath: async () => answer } as never,
-    mediaFolders: () => [library.saveFolder, library.userData, '', '/nowhere'],
     recoveryReminder: { onRecordingSaved: async () => {} },
     cloud: { deleteCloudMeeting: told('cloud delete'), downloadCloudRecordings: told('download') },
     liveRelay: { start: () => {}, pushUtterance: () => {}, stop: () => {} },
@@ -211,6 +210,8 @@ test('only recordings of the library can be copied out of it', async () => {
     const refused = files.downloadRecording!(join(library.saveFolder, path))
     await expect(refused).rejects.toThrow('Recording file not found.')
   }
+  // also of a meeting from before the user chose another save folder
+  library.settings.defaultSavePath = join(library.userData, '..', 'Elsewhere')
   expect(await files.downloadRecording!(join(folder, 'audio.ogg'), 'Harbour.ogg')).toBe(answer)
   expect(await readFile(answer)).toEqual(sound)
 })

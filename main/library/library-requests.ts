@@ -27,7 +27,6 @@ export interface LibraryServices {
   trash: MeetingTrash
   dialogs: Dialogs
   /** The folders whose recordings may be copied elsewhere. */
-  mediaFolders: () => string[]
   recoveryReminder: { onRecordingSaved: () => Promise<unknown> }
   cloud: {
     deleteCloudMeeting: (meetingId: string) => Promise<void>
@@ -42,8 +41,7 @@ export interface LibraryServices {
 }
 
 export function registerFilesHandlers(handle: Handle, services: LibraryServices): void {
-  const { recordings, temp, trash, dialogs, mediaFolders, recoveryReminder, cloud, shares, liveRelay } =
-    services
+  const { recordings, temp, trash, dialogs, recoveryReminder, cloud, shares, liveRelay } = services
   recordings.beforeSharedMeetingGoes((shareId, userId) => shares.revokeSoon(shareId, userId))
 
   async function save(
@@ -138,7 +136,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     downloadRecording: async (path, suggestedName) => {
       const file = await realpath(path).catch(() => null)
       // the user-data folder, which is one of them, also holds keys
-      if (!file || !isMediaFileName(file) || !(await isInside(file, mediaFolders()))) {
+      if (!file || !isMediaFileName(file) || !(await isInside(file, await recordings.mediaFolders(file)))) {
         throw new Error(mainText('errors.recordingNotFound'))
       }
       const proposal = basename(suggestedName || path)

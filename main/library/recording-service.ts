@@ -1,5 +1,5 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { withNewMessages } from '../../common/chat-merge.ts'
 import type {
   ChatMessage,
@@ -219,6 +219,18 @@ export class RecordingService {
       summary: await readText(join(folder, 'summary.md')).catch(() => null),
       notes: await readNotes(join(folder, 'notes.json')),
     }
+  }
+
+  /**
+   * The folders below which a recording may be played and copied elsewhere. Its meeting may lie outside the save folder:
+   * the user chose another one since, or a place for this meeting alone.
+   */
+  async mediaFolders(file: string): Promise<string[]> {
+    const { userData, settings, defaultSaveFolder } = this.#options
+    const entries = await this.#register.index.loadIndex(this.#register.userId)
+    const name = basename(dirname(file))
+    const own = entries.map(row => row.folder_path).filter(folder => basename(folder) === name)
+    return [settings.get('defaultSavePath'), defaultSaveFolder, userData, ...own]
   }
 
   findMeeting(meetingId: string): Promise<MeetingIndexEntry | null> {

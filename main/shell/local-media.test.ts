@@ -10,7 +10,7 @@ let root: string
 let picked: string
 const get = (path: string, range?: string) =>
   serveLocalMedia(encodeURI(path), range, {
-    folders: () => [root, '/missing'],
+    folders: async () => [root, '/missing'],
     isPickedImportFile: p => p === picked,
   })
 
@@ -55,7 +55,8 @@ test('only media of the library and picked files leave the disk', async () => {
   expect(await statusOf(join(root, 'meeting', 'audio.m4a'))).toBe(404)
   expect(await statusOf(picked)).toBe(200)
   expect(
-    (await serveLocalMedia('/%', undefined, { folders: () => [], isPickedImportFile: () => true })).status,
+    (await serveLocalMedia('/%', undefined, { folders: async () => [], isPickedImportFile: () => true }))
+      .status,
   ).toBe(404)
   expect((await get(join(root, 'audio.wav'), 'bytes=0-')).headers['Content-Range']).toBe('bytes */0')
 })

@@ -7,8 +7,8 @@ import { importMimeType } from '../import/import-files.ts'
 import { isMediaFileName } from '../library/meeting-folder.ts'
 
 interface LocalMediaAccess {
-  /** The folders whose recordings may be played, asked anew for every request. */
-  folders: () => string[]
+  /** The folders whose recordings may be played, asked anew for every file. */
+  folders: (file: string) => Promise<string[]>
   /** A file the user just picked for import may be read whatever its name. */
   isPickedImportFile: (path: string) => boolean
 }
@@ -32,7 +32,7 @@ export async function serveLocalMedia(
   const path = await realFile(encodedPath)
   if (!path) return refusal(404, 'Not found')
   // the real path decides: a link inside a meeting folder may point anywhere
-  const isRecording = isMediaFileName(path) && (await isInside(path, access.folders()))
+  const isRecording = isMediaFileName(path) && (await isInside(path, await access.folders(path)))
   if (!isRecording && !access.isPickedImportFile(path)) return refusal(403, 'Forbidden')
   const stats = await stat(path).catch(() => null)
   if (!stats?.isFile()) return refusal(404, 'Not found')

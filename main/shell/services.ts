@@ -95,8 +95,6 @@ export async function createServices(
 
   const library = createLibrary(userData, settings, defaultSave)
   const { recordings, active } = library
-  /** Recordings below these may be played and copied elsewhere. */
-  const mediaFolders = () => [settings.get('defaultSavePath'), defaultSave, userData]
 
   const windows: Windows = new Windows(desktop, pageSwitches(args), {
     activeRecordingId: () => active.activeRecordingId(),
@@ -239,7 +237,6 @@ export async function createServices(
     createLibrarySubsystem({
       ...shared,
       ...library,
-      mediaFolders,
       recoveryReminder: accounts.reminder,
       cloud: sync,
       shares: sharing.revocations,
@@ -300,7 +297,7 @@ export async function createServices(
     windows,
     subsystems,
     dictation,
-    mediaFolders,
+    mediaFolders: (file: string) => recordings.mediaFolders(file),
     fileImport,
     pullAll,
   }
