@@ -9,8 +9,10 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import { setMeta } from '../db/meta.ts'
 import type { MeetingRow } from '../db/row-types.ts'
 import { finalUtterances, transcriptContentHash } from '../indexing/segments.ts'
+import { quoteFoundIn } from '../prompts/quotes.ts'
 import { resetMeetingEvidence } from '../removal/meeting-memory.ts'
 import { followDates } from '../review/follow-dates.ts'
+import { moveOwnWords } from '../review/move-own-words.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { EXTRACT_AGAIN, getMeetingRow } from '../rows/meetings.ts'
 import { repointEntity } from '../rows/repoint.ts'
@@ -76,6 +78,11 @@ async function extractLeased(
   const reading = await readMeeting(ctx, { meeting, lines, roster, backfill, mayGoOn })
   if (!reading || !(await lease.renew()) || !(await unchangedMeeting(ctx, meeting))) return
 
+  await moveOwnWords(ctx, meeting.id, ({ utterance_id, speaker_id, quote }) => {
+    const line = lines.find(({ id }) => id === utterance_id)
+    if (!line || line.speakerId === speaker_id || !quoteFoundIn(quote, line.text)) return null
+    return roster.find(({ speakerId }) => speakerId === line.speakerId)?.entityId ?? null
+  })
   const { id, title, date, created_at: createdAt } = meeting
   const { touchedEntities, projectIds } = storeReading(ctx, meeting, reading.reply, {
     source: imported_from_share ? 'import' : 'meeting',

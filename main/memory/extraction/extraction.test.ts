@@ -737,3 +737,18 @@ test('what the user edited follows its speaker, who was taken for somebody else'
   expect(items()).toEqual(['person:ben-lee commitment deck', 'person:ben-lee role buyer'])
   expect(db.column('SELECT statement FROM items')).toContain('Ben Lee sends the deck')
 })
+
+test('a promise with a day that the user gave it follows its line to another speaker', async () => {
+  const { ctx, db, library, replies, hold, runJobs } = await scripted()
+  const quote = 'You get the deck'
+  const said = (who: string) => promise(who, `${who} sends the deck`, { object: 'deck' })
+  await hold('m', 1, ['Anna Berg', quote, ...said('Anna Berg')], ['Ben Lee', 'Fine'])
+  updateItem(ctx, { id: db.scalar<string>('SELECT id FROM items')!, patch: { dueDate: '2026-03-20' } })
+  const meeting = library.get('m')!
+  const [line, ...others] = meeting.utterances
+  library.set('m', { ...meeting, utterances: [{ ...line!, speaker_id: 2 }, ...others] })
+  replies.set('m', JSON.stringify({ items: [{ ...said('Ben Lee')[1], evidence: [{ u: 1, quote }] }] }))
+  ctx.onMeetingEvent('saved', 'm')
+  await runJobs()
+  expect(db.column(`SELECT subject_id || ' ' || due_date FROM items`)).toEqual(['person:ben-lee 2026-03-20'])
+})

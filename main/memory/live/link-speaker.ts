@@ -5,13 +5,13 @@ import { createNamesake, ensureEntityByName } from '../contacts/ensure-entity.ts
 import type { MemoryContext } from '../context/context.ts'
 import { onMeetingEvent } from '../context/queue-work.ts'
 import { isUnlinked } from '../indexing/speakers.ts'
+import { moveOwnWords } from '../review/move-own-words.ts'
 import { insertAudit } from '../rows/audit.ts'
-import { addAttendee, storedSpeakerEntities } from '../rows/relink-speakers.ts'
+import { addAttendee } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
 import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { dropLiveContext } from './live-context.ts'
-import { moveOwnWords } from './move-own-words.ts'
 
 interface Link {
   meetingId: string
@@ -35,10 +35,8 @@ export async function linkSpeaker(
     dropLiveContext(ctx, meetingId)
     return { entityId, label, resolvedItems: 0 }
   }
-  const fromId = storedSpeakerEntities(ctx.db, meetingId).get(speakerId)
   await library.updateSpeakerLabel(meetingId, speakerId, label, entityId)
-  if (fromId && entityId && fromId !== entityId)
-    await moveOwnWords(ctx, { meetingId, speakerId, fromId, toId: entityId })
+  await moveOwnWords(ctx, meetingId, line => (line.speaker_id === speakerId ? entityId : null))
   const resolvedItems = ctx.db.tx(() => storeLink(ctx, { meetingId, speakerId, label, entityId }))
   if (entityId && isUnlinked(ctx.identity.store, entityId, meetingId))
     await ctx.identity.applyOps([

@@ -1,0 +1,56 @@
+import { itemDedupeKey } from '../../../common/memory/keys.ts'
+import { distinctValues } from '../../../common/values.ts'
+import type { MemoryContext } from '../context/context.ts'
+import type { EvidenceRow } from '../db/row-types.ts'
+import { getItemRow, updateItemRow } from '../rows/items.ts'
+import { getRelationRow, updateRelationRow } from '../rows/relations.ts'
+import { leaveEmployment, leaveRole, syncEmploymentAttributes } from './employment-attributes.ts'
+import { rowValue } from './ended-value.ts'
+
+/**
+ * A line turned out to be somebody else's. What was learned from it is learned anew, but what the user confirmed or
+ * edited stays as it is, and so has to move to them here. What others said, too, stays with the first one.
+ * `speakerNow`: null where the speaker is the same, or unknown.
+ */
+export async function moveOwnWords(
+  ctx: MemoryContext,
+  meetingId: string,
+  speakerNow: (line: EvidenceRow) => string | null,
+): Promise<void> {
+  const { db } = ctx
+  const names = ctx.names()
+  const heard = db.all<EvidenceRow>(
+    `SELECT * FROM evidence WHERE (target_type, target_id) IN (SELECT target_type, target_id FROM evidence WHERE meeting_id = ?)`,
+    meetingId,
+  )
+  for (const [id, lines] of Map.groupBy(heard, ({ target_id }) => target_id)) {
+    const item = getItemRow(db, id)
+    const relation = item ? undefined : getRelationRow(db, id)
+    const fromId = item?.subject_id ?? relation?.from_id
+    const [toId, another] = new Set(
+      lines.map(line =>
+        line.meeting_id === meetingId && line.speaker_entity_id === fromId ? speakerNow(line) : null,
+      ),
+    )
+    if (!fromId || !toId || another !== undefined || toId === fromId) continue
+    if (item?.sticky) {
+      const statement = item.statement.replaceAll(names.name(fromId), () => names.name(toId))
+      updateItemRow(db, id, {
+        statement,
+        subjectId: toId,
+        ownerId: item.owner_id === fromId ? toId : undefined,
+        dedupeKey: itemDedupeKey(toId, item.predicate, rowValue({ ...item, statement })),
+      })
+      await leaveRole(ctx, item)
+    }
+    if (relation?.sticky) {
+      updateRelationRow(db, id, { fromId: toId })
+      await leaveEmployment(ctx, relation)
+    }
+    await syncEmploymentAttributes(
+      ctx,
+      distinctValues([item && getItemRow(db, id)]),
+      distinctValues([relation && getRelationRow(db, id)]),
+    )
+  }
+}
