@@ -1,6 +1,5 @@
 // Recognition and models scatter dashes that typed text rarely wants.
 import type { AppCategory } from '../types.ts'
-import { isEnglish } from './fillers.ts'
 import { hasJapanese, isJapaneseLine, JAPANESE } from './japanese.ts'
 import { ALNUM, isTechnical, pattern, wordSet } from './word-lists.ts'
 
@@ -37,19 +36,11 @@ export const isCalendarWord = (word: string) => CALENDAR_WORDS.has(word.toLowerC
 const isShortToken = (token: string) =>
   isCalendarWord(token) || /^(?:\d+\p{L}*|\p{L}|(?=.*\d)[\p{L}\p{N}]{2,6})$/u.test(token)
 
-interface DashContext {
-  category: AppCategory
-  spoken?: string
-  languages?: readonly string[]
-}
-
-export function normalizeDashes(text: string, context: DashContext): string {
+export function normalizeDashes(text: string, context: { category: AppCategory; spoken?: string }): string {
   if (isTechnical(context.category)) return text
   const plain = text.replace(/[‐‑]/g, '-')
   if (DASH_TALK.test(context.spoken ?? '')) return plain
-  const joined = dropJapanesePauses(joinRanges(numberBullets(plain)))
-  // elsewhere a dash may be a word of its own, such as the Russian "is"
-  return (isEnglish(context.languages) ? dropPauses(joined) : joined)
+  return dropPauses(dropJapanesePauses(joinRanges(numberBullets(plain))))
     .replace(/ {2,}/g, ' ')
     .replace(/,\s*,/g, ',')
     .replace(/、\s*、/g, '、')
@@ -89,8 +80,11 @@ function dropPauses(text: string): string {
     // "A - 17 - B" is a name
     if (isShortToken(a) && isShortToken(b)) return dash
     const before = all[at - 1] ?? '\n'
-    if (/[.,!?;:。、！？\n]/.test(all[at + dash.length] ?? '\n')) return ''
+    const after = all[at + dash.length] ?? '\n'
+    if (/[.,!?;:。、！？\n]/.test(after)) return ''
     if (/[,;:、]/.test(before)) return ' '
-    return before === '\n' ? '' : ', '
+    if (before === '\n') return ''
+    // the Russian "is"
+    return /\p{sc=Cyrillic}/u.test(before + after) ? dash : ', '
   })
 }

@@ -1,5 +1,5 @@
-/** Within a sentence only names have a capital: "Um Kulthum". */
-const NAME = String.raw`(?<=[^\s.!?…。！？]\s+)\p{Lu}`
+/** Within a sentence, before another capital: "Um Kulthum". "So, Um, yes" has none. */
+const NAME = String.raw`(?<=[^\s.!?…。！？][ \t]+)\p{Lu}\p{L}*[ \t]+\p{Lu}\p{L}`
 const hesitation = (sounds: string) =>
   new RegExp(
     String.raw`(?:(?<!\s)\s+)?(?:,\s*)?(?<![\p{L}\p{N}'’]|[\p{L}\p{N}]-)(?!${NAME})(?:${sounds})(?![\p{L}\p{N}'’]|-[\p{L}\p{N}])\s*,?\s*(?:[-–—]+\s+)?`,

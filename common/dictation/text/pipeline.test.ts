@@ -75,7 +75,8 @@ cases(
   Um, .env files are, uh, .gitignored. => .env files are .gitignored.
   May I ask something. => May I ask something?
   The plan - a good one - works. => The plan, a good one, works.
-  We heard Um Kulthum, and um Ah Chong came. => We heard Um Kulthum, and Ah Chong came.`,
+  We heard Um Kulthum, and um Ah Chong came. => We heard Um Kulthum, and Ah Chong came.
+  So, Um, we agree. => So we agree.`,
 )
 
 const other = `
@@ -91,7 +92,8 @@ cases(
   'in a language that nobody knows',
   text => cleanForInsert(text, { ...docs, languages: undefined }),
   `${other}
-  Uhm, we, hmm, agree. Send it to Tom, scratch that, to Mary. => We agree. Send it to Mary.`,
+  Uhm, we, hmm, agree. Send it to Tom, scratch that, to Mary. => We agree. Send it to Mary.
+  The plan — the new one — works. => The plan, the new one, works.`,
 )
 cases('verbatim, in another language', text => verbatimCleanup(text, { ...docs, languages: ['de'] }), other)
 

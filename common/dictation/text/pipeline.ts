@@ -94,7 +94,7 @@ function localCleanup(
   if (isEnglish(languages)) text = applyRestarts(text)
   text = text.replace(/^(?:[\s、。,]|\.(?!\p{L}))+/u, '').replace(/[ \t]+/g, ' ')
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
-  if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, languages, spoken }))
+  if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
   text = text.replace(/,(?=[.!?])/g, '').trim()
   if (isTechnical(category)) return { text, holder }
   const terms = context.dictionary.map(term => term.to)
