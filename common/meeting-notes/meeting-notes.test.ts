@@ -59,6 +59,9 @@ test('a first name goes to nobody when two people have it', () => {
   expect(owners('Anna L.')).toMatchObject({ ownerId: 1 })
   expect(owners('佐藤さん')).toMatchObject({ ownerId: 2 })
   expect(owners('Bo')).toMatchObject({ owner: 'Bo' })
+  // one voice that was taken for two, of which only one is linked
+  delete (people[4] as Partial<(typeof people)[number]>).entityId
+  expect(owners('Bo')).toMatchObject({ ownerId: 3 })
 })
 
 test('topics may be bold lines, and short notes have none', () => {

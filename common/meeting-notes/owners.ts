@@ -2,6 +2,7 @@ import { normalizeNameKey } from '../identity/name-key.ts'
 import type { MeetingSpeaker, NotesBullet } from '../meeting.ts'
 import { CJK } from '../scripts.ts'
 import { defaultSpeakerLabel, isOwnLabel } from '../speakers/speaker-labels.ts'
+import { distinctValues } from '../values.ts'
 
 const SEVERAL = /[,&/+、]|\s(?:and|und|et|y|e)\s/
 
@@ -42,7 +43,7 @@ export function matchActionOwner(
     wanted.startsWith('speaker') || SEVERAL.test(owner) ? [] : keys.filter(key => mayBeSameName(key, wanted))
   const key = keys.find(each => each === wanted) ?? (new Set(alike).size === 1 ? alike[0] : undefined)
   const called = speakers.filter((_, i) => keys[i] === key)
-  const isOnePerson = new Set(called.map(({ entityId }) => entityId)).size === 1
+  const isOnePerson = distinctValues(called.map(({ entityId }) => entityId)).length <= 1
   const speaker =
     (isOnePerson ? called[0] : undefined) ??
     (selfName && isOwnLabel(owner) ? speakers.find(({ label }) => isOwnLabel(label)) : undefined)
