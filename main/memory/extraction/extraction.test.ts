@@ -723,19 +723,26 @@ test('what the user edited follows its speaker, who was taken for somebody else'
   const { ctx, db, library, hold, readAgain, items } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ben Lee' }])
   const said = (who: string): Said[] => [
-    ['Anna Berg', 'You get the deck', ...promise(who, `${who} sends the deck`, { object: 'deck' })],
-    ['Anna Berg', 'I buy for Acme', ...fact(who, 'role', 'buyer')],
+    ['Ann', 'You get the deck', ...promise(who, `${who} sends the Annual deck`, { object: 'deck' })],
+    ['Ann', 'I buy for Acme', ...fact(who, 'role', 'buyer')],
   ]
-  await hold('m', 1, ...said('Anna Berg'))
+  await hold('m', 1, ...said('Ann'), ['Ann', 'I live in Oslo', ...fact('Ann', 'location', 'Oslo')])
   for (const id of db.column<string>('SELECT id FROM items'))
     updateItem(ctx, { id, patch: { validFrom: '2026-03-01' } })
+  retractItem(ctx, {
+    id: db.scalar<string>(`SELECT id FROM items WHERE object_text = 'Oslo'`)!,
+    reason: 'wrong',
+  })
   const link = { meetingId: 'm', speakerId: 1, entityId: 'person:ben-lee', label: 'Ben Lee', live: false }
   await linkSpeaker(ctx, link, {
     updateSpeakerLabel: async () => Boolean(Object.assign(library.get('m')!.metadata.speakers[1]!, link)),
   })
   await readAgain('m', ...said('Ben Lee'))
   expect(items()).toEqual(['person:ben-lee commitment deck', 'person:ben-lee role buyer'])
-  expect(db.column('SELECT statement FROM items')).toContain('Ben Lee sends the deck')
+  expect(db.column('SELECT statement FROM items')).toContain('Ben Lee sends the Annual deck')
+  // that she doesn't live there says nothing of him
+  await hold('later', 2, ['Ben Lee', 'I live in Oslo', ...fact('Ben Lee', 'location', 'Oslo')])
+  expect(items()).toContain('person:ben-lee location Oslo')
 })
 
 test('a promise with a day that the user gave it follows its line to another speaker', async () => {

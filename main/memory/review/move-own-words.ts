@@ -1,11 +1,15 @@
 import { itemDedupeKey } from '../../../common/memory/keys.ts'
-import { distinctValues } from '../../../common/values.ts'
+import { distinctValues, escapeRegExp } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { EvidenceRow } from '../db/row-types.ts'
 import { getItemRow, updateItemRow } from '../rows/items.ts'
 import { getRelationRow, updateRelationRow } from '../rows/relations.ts'
 import { leaveEmployment, leaveRole, syncEmploymentAttributes } from './employment-attributes.ts'
 import { rowValue } from './ended-value.ts'
+
+/** Not the "Ann" of "Annual". */
+const wholeName = (name: string) =>
+  new RegExp(String.raw`(?<!\p{Script=Latin})${escapeRegExp(name)}(?!\p{Script=Latin})`, 'gu')
 
 /**
  * A line turned out to be somebody else's. What was learned from it is learned anew, but what the user confirmed or
@@ -33,8 +37,9 @@ export async function moveOwnWords(
       ),
     )
     if (!fromId || !toId || another !== undefined || toId === fromId) continue
-    if (item?.sticky) {
-      const statement = item.statement.replaceAll(names.name(fromId), () => names.name(toId))
+    // what the user called wrong of the first one may well be true of the other
+    if (item?.sticky && item.status !== 'retracted') {
+      const statement = item.statement.replace(wholeName(names.name(fromId)), () => names.name(toId))
       updateItemRow(db, id, {
         statement,
         subjectId: toId,
