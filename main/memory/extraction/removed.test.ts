@@ -140,6 +140,20 @@ test('a price stays when what is known of who told it is deleted', async () => {
   }
 })
 
+test('what is kept from a line gets no new words about whose memories were deleted', async () => {
+  const { ctx, hold, readAgain, items } = await remember()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  const said = (what: string): Said => [
+    'Ben Lee',
+    'I help her with the harbour',
+    ...fact('Ben Lee', 'interest', what),
+  ]
+  await hold('m', 1, said('the harbour'))
+  await deleteEntity(ctx, { entityId: ANNA, scope: 'delete_ai_memories' })
+  await readAgain('m', said('the harbour of Anna Berg'))
+  expect(items()).toEqual(['person:ben-lee interest the harbour'])
+})
+
 test('of two promises in one line the deleted one doesn’t take the place of the other', async () => {
   const { ctx, idOfItem, read } = await readingOneLine('You get the deck and the budget from me')
   const sends = (object: string) => promise('Anna Berg', `Anna Berg sends the ${object}`, { object })

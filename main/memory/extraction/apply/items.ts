@@ -83,9 +83,8 @@ function applyItem(
   }
   const value = item.object ?? item.statement
   if (
-    !earlier &&
-    (matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
-      wasRemovedFromLine(run, { ...item, value }, subjectIds, evidence))
+    matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
+    (!earlier && wasRemovedFromLine(run, { ...item, value }, subjectIds, evidence))
   ) {
     run.notRead.push({ subjectIds, lines })
     return 'skipped'
