@@ -7,6 +7,7 @@ test('addresses in pasted text become links, but not in code, in links or in fil
   const { bold, code, link } = schema.marks
   const { codeBlock, paragraph } = schema.nodes
   const address = 'https://example.com/a_(b)'
+  const guests = 'https://example.com/new?to=a@example.com,b@example.com'
   const { content } = withLinks(
     new Slice(
       Fragment.from([
@@ -14,7 +15,7 @@ test('addresses in pasted text become links, but not in code, in links or in fil
           schema.text(`see ${address}, www.example.com or main.py: `, [bold!.create()]),
           schema.text(address, [code!.create()]),
           schema.text(address, [link!.create({ href: 'https://example.org' })]),
-          schema.text('Name,ann@example.com 詳細はhttps://example.com/b'),
+          schema.text(`Name,ann@example.com 詳細はhttps://example.com/b ${guests}`),
         ]),
         codeBlock!.create(null, schema.text(address)),
       ]),
@@ -33,6 +34,7 @@ test('addresses in pasted text become links, but not in code, in links or in fil
     [address, 'https://example.org', 'link'],
     ['ann@example.com', 'mailto:ann@example.com', 'link'],
     ['https://example.com/b', 'https://example.com/b', 'link'],
+    [guests, guests, 'link'],
   ])
   expect(content.textBetween(0, content.size)).toContain('or main.py: https')
 })

@@ -40,8 +40,8 @@ export function isPreformatted(html: string): boolean {
 }
 
 const { linkify } = new MarkdownIt()
-/** The search wants a space before an address, where Japanese and tables have none. */
-const SIGN_BEFORE = /[^\s!-~](?=https?:\/\/)|[,;](?=[\w.+-]+@)/gi
+/** The search wants a space before an address, where Japanese and tables have none. A link's query may hold a list. */
+const SIGN_BEFORE = /[^\s!-~](?=https?:\/\/)|(?<!\?\S{0,500})[,;](?=[\w.+-]+@)/gi
 
 /** Addresses become links; signs stay. The editor's own rule copies the whole paragraph for each address. */
 export function withLinks({ content, openStart, openEnd }: Slice): Slice {
