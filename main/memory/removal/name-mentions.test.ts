@@ -76,3 +76,16 @@ test.each([
 ])('"%s" may tell of somebody else (%s)', async (text, other) => {
   expect(await tellsOfNora(text, ...(other ? [other] : []))).toBe(false)
 })
+
+test.each([
+  ['Nora', true],
+  ['Nora Q.', true],
+  ['Nora Berg', false],
+  ['Norah', false],
+])('somebody unknown who is called %s may be Nora Quist: %s', async (name, expected) => {
+  const { ctx, db } = await openTestMemory()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Nora Quist' }])
+  expect(mentionsOf(db, getEntityRow(db, 'person:nora-quist')!, ['Nora Quist']).asSubject(name)).toBe(
+    expected,
+  )
+})

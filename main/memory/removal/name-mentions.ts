@@ -25,7 +25,7 @@ export interface Mentions {
    * name is too little: who "moves to Sydney" has nothing to do with Sydney Clarke.
    */
   inLearned(text: string): boolean
-  /** As what somebody is called who isn't known yet. */
+  /** As what somebody is called who isn't known yet: "Nora" or "Nora Q.", but not "Nora Berg". */
   asSubject(name: string): boolean
 }
 
@@ -92,10 +92,12 @@ export function mentionsOf(
       )
     )
   }
+  const called = [...own, ...parts.filter(({ isTelling }) => isTelling).map(({ part }) => part)]
+  const calledKeys = new Set(called.map(normalizeNameKey))
   return {
     inHistory: text => tells(text, true),
     inLearned: text => kind === 'person' && tells(text, false),
-    asSubject: name => kind === 'person' && tells(name, true),
+    asSubject: name => kind === 'person' && (calledKeys.has(normalizeNameKey(name)) || tells(name, false)),
   }
 }
 
