@@ -81,7 +81,7 @@ async function extractLeased(
   await moveOwnWords(ctx, meeting.id, ({ utterance_id, speaker_id, quote }) => {
     const line = lines.find(({ id }) => id === utterance_id)
     if (!line || line.speakerId === speaker_id || !quoteFoundIn(quote, line.text)) return null
-    return roster.find(({ speakerId }) => speakerId === line.speakerId)?.entityId ?? null
+    return roster.find(({ speakerId }) => speakerId === line.speakerId)
   })
   const { id, title, date, created_at: createdAt } = meeting
   const { touchedEntities, projectIds } = storeReading(ctx, meeting, reading.reply, {

@@ -758,4 +758,12 @@ test('a promise with a day that the user gave it follows its line to another spe
   ctx.onMeetingEvent('saved', 'm')
   await runJobs()
   expect(db.column(`SELECT subject_id || ' ' || due_date FROM items`)).toEqual(['person:ben-lee 2026-03-20'])
+  // and back again
+  library.set('m', meeting)
+  replies.set('m', JSON.stringify({ items: [{ ...said('Anna Berg')[1], evidence: [{ u: 1, quote }] }] }))
+  ctx.onMeetingEvent('saved', 'm')
+  await runJobs()
+  expect(db.column(`SELECT subject_id || ' ' || due_date FROM items`)).toEqual([
+    'person:anna-berg 2026-03-20',
+  ])
 })

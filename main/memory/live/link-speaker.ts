@@ -36,7 +36,8 @@ export async function linkSpeaker(
     return { entityId, label, resolvedItems: 0 }
   }
   await library.updateSpeakerLabel(meetingId, speakerId, label, entityId)
-  await moveOwnWords(ctx, meetingId, line => (line.speaker_id === speakerId ? entityId : null))
+  const linked = { speakerId, label, entityId }
+  await moveOwnWords(ctx, meetingId, line => (line.speaker_id === speakerId ? linked : null))
   const resolvedItems = ctx.db.tx(() => storeLink(ctx, { meetingId, speakerId, label, entityId }))
   if (entityId && isUnlinked(ctx.identity.store, entityId, meetingId))
     await ctx.identity.applyOps([

@@ -11,6 +11,12 @@ import { rowValue } from './ended-value.ts'
 const wholeName = (name: string) =>
   new RegExp(String.raw`(?<!\p{Script=Latin})${escapeRegExp(name)}(?!\p{Script=Latin})`, 'gu')
 
+interface Speaker {
+  speakerId: number
+  label: string
+  entityId: string | null
+}
+
 /**
  * A line turned out to be somebody else's. What was learned from it is learned anew, but what the user confirmed or
  * edited stays as it is, and so has to move to them here. What others said, too, stays with the first one.
@@ -19,7 +25,7 @@ const wholeName = (name: string) =>
 export async function moveOwnWords(
   ctx: MemoryContext,
   meetingId: string,
-  speakerNow: (line: EvidenceRow) => string | null,
+  speakerNow: (line: EvidenceRow) => Speaker | null | undefined,
 ): Promise<void> {
   const { db } = ctx
   const names = ctx.names()
@@ -30,15 +36,25 @@ export async function moveOwnWords(
   for (const [id, lines] of Map.groupBy(heard, ({ target_id }) => target_id)) {
     const item = getItemRow(db, id)
     const relation = item ? undefined : getRelationRow(db, id)
-    const fromId = item?.subject_id ?? relation?.from_id
-    const [toId, another] = new Set(
-      lines.map(line =>
-        line.meeting_id === meetingId && line.speaker_entity_id === fromId ? speakerNow(line) : null,
-      ),
-    )
-    if (!fromId || !toId || another !== undefined || toId === fromId) continue
     // what the user called wrong of the first one may well be true of the other
-    if (item?.sticky && item.status !== 'retracted') {
+    if (!(item ?? relation)?.sticky || item?.status === 'retracted') continue
+    const fromId = item?.subject_id ?? relation?.from_id
+    const speakers = lines.map(line =>
+      line.meeting_id === meetingId && line.speaker_entity_id === fromId ? speakerNow(line) : null,
+    )
+    const [toId, another] = new Set(speakers.map(speaker => speaker?.entityId ?? null))
+    if (!fromId || !toId || another !== undefined || toId === fromId) continue
+    db.tx(() => {
+      for (const [i, line] of lines.entries())
+        db.run(
+          'UPDATE evidence SET speaker_id = ?, speaker_label = ?, speaker_entity_id = ? WHERE id = ?',
+          speakers[i]!.speakerId,
+          speakers[i]!.label,
+          toId,
+          line.id,
+        )
+      if (relation) updateRelationRow(db, id, { fromId: toId })
+      if (!item) return
       const statement = item.statement.replace(wholeName(names.name(fromId)), () => names.name(toId))
       updateItemRow(db, id, {
         statement,
@@ -46,12 +62,9 @@ export async function moveOwnWords(
         ownerId: item.owner_id === fromId ? toId : undefined,
         dedupeKey: itemDedupeKey(toId, item.predicate, rowValue({ ...item, statement })),
       })
-      await leaveRole(ctx, item)
-    }
-    if (relation?.sticky) {
-      updateRelationRow(db, id, { fromId: toId })
-      await leaveEmployment(ctx, relation)
-    }
+    })
+    if (item) await leaveRole(ctx, item)
+    if (relation) await leaveEmployment(ctx, relation)
     await syncEmploymentAttributes(
       ctx,
       distinctValues([item && getItemRow(db, id)]),
