@@ -112,6 +112,13 @@ test.each([
   expect(serialize(doc.copy(doc.content.addToEnd(below)))).toBe(`a\n\n${markdown}`)
 })
 
+test.each(['合計**$1,200**です', 'この**`npm`**を使う', '案**(仮)**の'])(
+  '%s is bold without spaces',
+  text => {
+    expect(open(text).doc.textContent).not.toContain('**')
+  },
+)
+
 test('asterisks of powers and arguments are signs', () => {
   const formula = '2**(n+1)**2 = f(**a)|f(**b)'
   expect(open(formula).doc.textContent).toBe(formula)

@@ -1,5 +1,6 @@
 import type { Mark, Node } from '@tiptap/pm/model'
 import MarkdownIt, { type StateInline, type Token } from 'markdown-it'
+import { CJK } from '../../../common/scripts.ts'
 import { noteSchema as schema } from './note-schema.ts'
 import { readToken } from './note-token.ts'
 
@@ -87,7 +88,7 @@ reader.inline.State.prototype.scanDelims = function (start, canSplitWord) {
   const before = this.src[start - 1] ?? ' '
   const after = this.src[start + run.length] ?? ' '
   if (!canSplitWord || !/\S/.test(before) || !/\S/.test(after)) return run
-  const isWide = WIDE_PUNCTUATION.test(before + after)
+  const isWide = WIDE_PUNCTUATION.test(before + after) || (run.length === 2 && CJK.test(before + after))
   return {
     ...run,
     can_open: run.can_open || isWide,
