@@ -748,7 +748,7 @@ test('what the user edited follows its speaker, who was taken for somebody else'
 test('a promise with a day that the user gave it follows its line to another speaker', async () => {
   const { ctx, db, library, replies, hold, runJobs } = await scripted()
   const quote = 'You get the deck'
-  const said = (who: string) => promise(who, `${who} sends the deck`, { object: 'deck' })
+  const said = (who: string) => promise(who, `${who.split(' ')[0]} sends the deck`, { object: 'deck' })
   await hold('m', 1, ['Anna Berg', quote, ...said('Anna Berg')], ['Ben Lee', 'Fine'])
   updateItem(ctx, { id: db.scalar<string>('SELECT id FROM items')!, patch: { dueDate: '2026-03-20' } })
   const meeting = library.get('m')!
@@ -757,13 +757,15 @@ test('a promise with a day that the user gave it follows its line to another spe
   replies.set('m', JSON.stringify({ items: [{ ...said('Ben Lee')[1], evidence: [{ u: 1, quote }] }] }))
   ctx.onMeetingEvent('saved', 'm')
   await runJobs()
-  expect(db.column(`SELECT subject_id || ' ' || due_date FROM items`)).toEqual(['person:ben-lee 2026-03-20'])
+  expect(db.column(`SELECT subject_id || ' ' || statement || ' ' || due_date FROM items`)).toEqual([
+    'person:ben-lee Ben Lee sends the deck 2026-03-20',
+  ])
   // and back again
   library.set('m', meeting)
   replies.set('m', JSON.stringify({ items: [{ ...said('Anna Berg')[1], evidence: [{ u: 1, quote }] }] }))
   ctx.onMeetingEvent('saved', 'm')
   await runJobs()
-  expect(db.column(`SELECT subject_id || ' ' || due_date FROM items`)).toEqual([
-    'person:anna-berg 2026-03-20',
+  expect(db.column(`SELECT subject_id || ' ' || statement || ' ' || due_date FROM items`)).toEqual([
+    'person:anna-berg Anna Berg sends the deck 2026-03-20',
   ])
 })

@@ -7,9 +7,11 @@ import { getRelationRow, updateRelationRow } from '../rows/relations.ts'
 import { leaveEmployment, leaveRole, syncEmploymentAttributes } from './employment-attributes.ts'
 import { rowValue } from './ended-value.ts'
 
-/** Not the "Ann" of "Annual". */
-const wholeName = (name: string) =>
-  new RegExp(String.raw`(?<!\p{Script=Latin})${escapeRegExp(name)}(?!\p{Script=Latin})`, 'gu')
+/** As a whole word, and the first name alone where the statement begins with it: "Anna sends the deck". */
+function ownName(name: string): RegExp {
+  const [whole, first] = [name, name.split(' ')[0]!].map(escapeRegExp)
+  return new RegExp(String.raw`(?<!\p{sc=Latin})${whole}(?!\p{sc=Latin})|^${first}(?=['’]s | \p{Ll})`, 'gu')
+}
 
 interface Speaker {
   speakerId: number
@@ -55,7 +57,7 @@ export async function moveOwnWords(
         )
       if (relation) updateRelationRow(db, id, { fromId: toId })
       if (!item) return
-      const statement = item.statement.replace(wholeName(names.name(fromId)), () => names.name(toId))
+      const statement = item.statement.replace(ownName(names.name(fromId)), () => names.name(toId))
       updateItemRow(db, id, {
         statement,
         subjectId: toId,
