@@ -72,6 +72,21 @@ describe('operations', () => {
     expect(ben('Ben Lee')).toMatchObject({ aliases: ['Benno', 'Ben'] })
   })
 
+  test('whoever is listed as there and as not there can be marked as there', () => {
+    const attending = (name: string, isThere: boolean): VaultOp => ({
+      op: 'setPersonMeetingAttendance',
+      person: name,
+      meetingId: 'm',
+      attending: isThere,
+    })
+    const { entities } = storeOf(
+      ...[person('Ben'), attending('Ben', false), person('Benno'), attending('Benno', true)],
+      { op: 'mergeEntities', into: 'Ben', from: 'Benno' },
+      attending('Ben', true),
+    )
+    expect(entities['person:ben']).toMatchObject({ attendedMeetingIds: ['m'], notAttendedMeetingIds: [] })
+  })
+
   test('names with one slug, and names of built-in properties, get entities of their own', () => {
     const store = storeOf(person('A.B'), person('A B'), {
       op: 'setAttribute',

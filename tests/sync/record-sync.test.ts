@@ -127,6 +127,35 @@ test('two edits of a contact are united, and a merge takes an edit of the merged
   for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0 })
 })
 
+test('what was corrected about a contact stays corrected when another device has edited it', async () => {
+  const { a, b } = await twoDevices()
+  const attending = (isThere: boolean) =>
+    ({
+      op: 'setPersonMeetingAttendance',
+      person: 'person:maria',
+      meetingId: 'm',
+      attending: isThere,
+    }) as const
+  const archived = (isGone: boolean) =>
+    ({ op: 'setEntityArchived', entity: 'person:maria', archived: isGone }) as const
+  await a.editContacts(attending(false), archived(true))
+  await inTurn(a, b)
+  await nextMillisecond()
+  await a.editContacts(attending(true), archived(false))
+  await nextMillisecond()
+  await b.editContacts(person('Maria', { attributes: { role: 'CFO' } }))
+  await inTurn(a, b, a)
+  for (const { vault } of [a, b]) {
+    const maria = (await vault.getStore()).entities['person:maria']
+    expect(maria).toMatchObject({
+      attributes: { role: 'CFO' },
+      attendedMeetingIds: ['m'],
+      notAttendedMeetingIds: [],
+    })
+    expect(maria).not.toHaveProperty('archived')
+  }
+})
+
 test.each([
   ['what was merged twice', ['c merge s r', 'c edit q', 'c merge p r', 'a merge q s', 'c sync']],
   ['an edit of what was merged on', ['c edit p', 'a merge p q', 'c sync', 'c merge q r', 'c edit p']],

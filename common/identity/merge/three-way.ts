@@ -47,32 +47,23 @@ export function dropUntouched<T>(current: Record<string, T>, merged: Record<stri
   return new Set(untouched)
 }
 
+/** Goes by what a field holds, so a new one needs nothing here. */
 export function threeWayEntity(
   base: VaultEntity,
   merged: VaultEntity,
   current: VaultEntity,
   id: string,
 ): VaultEntity {
-  const field = <K extends keyof VaultEntity>(key: K) =>
-    current[key] === merged[key] ? base[key] : current[key]
-  const ids = (key: 'attendedMeetingIds' | 'notSameAs' | 'confirmedSelfAliases') =>
-    threeWayOptionalList(base[key], merged[key], current[key])
-  return deepCopy({
-    ...current,
-    id,
-    kind: field('kind'),
-    name: field('name'),
-    notes: field('notes'),
-    createdAt: field('createdAt'),
-    updatedAt: field('updatedAt'),
-    aliases: threeWayList(base.aliases, merged.aliases, current.aliases),
-    meetingIds: threeWayList(base.meetingIds, merged.meetingIds, current.meetingIds),
-    attendedMeetingIds: ids('attendedMeetingIds'),
-    notSameAs: ids('notSameAs'),
-    confirmedSelfAliases: ids('confirmedSelfAliases'),
-    mergedFrom: threeWayOptionalList(base.mergedFrom, merged.mergedFrom, current.mergedFrom),
-    ...threeWayAttributes(base, merged, current),
+  const keys = new Set([base, merged, current].flatMap(Object.keys)) as Set<keyof VaultEntity>
+  const fields = Array.from(keys, key => {
+    const versions = [base[key], merged[key], current[key]] as const
+    if (versions.some(Array.isArray)) {
+      const lists = versions.map(value => (Array.isArray(value) ? value : undefined))
+      return [key, threeWayOptionalList<unknown>(...lists)]
+    }
+    return [key, jsonEqual(versions[2], versions[1]) ? versions[0] : versions[2]]
   })
+  return deepCopy({ ...Object.fromEntries(fields), ...threeWayAttributes(base, merged, current), id })
 }
 
 function threeWayAttributes(base: VaultEntity, merged: VaultEntity, current: VaultEntity) {

@@ -52,7 +52,7 @@ export const setPersonMeetingAttendance: Operation<'setPersonMeetingAttendance'>
     attending: person.attendedMeetingIds?.includes(meetingId) ?? false,
     notAttended: person.notAttendedMeetingIds?.includes(meetingId) ?? false,
   }
-  if (attending ? prev.attending : !prev.attending && prev.notAttended) {
+  if (prev.attending === attending && prev.notAttended === !attending) {
     return unchanged(`${person.name} attendance for ${meetingId} is unchanged`)
   }
   person.attendedMeetingIds = withMember(person.attendedMeetingIds, meetingId, attending)

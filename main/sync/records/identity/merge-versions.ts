@@ -5,17 +5,13 @@ import { canonicalJson } from '../canonical-json.ts'
 import { instant } from '../kinds.ts'
 import type { ProfileRecord } from './fingerprints.ts'
 
-const OPTIONAL_LISTS = [
-  'attendedMeetingIds',
-  'notAttendedMeetingIds',
-  'notSameAs',
-  'confirmedSelfAliases',
-] as const
-
-/** What an entity from elsewhere may lack. */
-const EMPTY = { aliases: [], attributes: {}, notes: '', meetingIds: [] }
-
 const union = (first: string[] = [], second: string[] = []) => [...new Set([...first, ...second])]
+
+/** An entity from elsewhere may lack fields. */
+const whole = (entity: VaultEntity): VaultEntity => ({
+  ...{ aliases: [], attributes: {}, notes: '', meetingIds: [] },
+  ...entity,
+})
 
 /**
  * Keeps what either device added. The order of the two makes no difference, or devices would never agree. With the
@@ -23,37 +19,33 @@ const union = (first: string[] = [], second: string[] = []) => [...new Set([...f
  */
 export function mergeEntityVersions(a: VaultEntity, b: VaultEntity, origin?: VaultEntity): VaultEntity {
   const lead = instant(a.updatedAt) - instant(b.updatedAt)
-  const ordered = (lead ? lead > 0 : canonicalJson(a) > canonicalJson(b)) ? [a, b] : [b, a]
-  const [newer, older] = origin
-    ? [takeUnchanged(ordered[0]!, origin, ordered[1]!), takeUnchanged(ordered[1]!, origin, ordered[0]!)]
-    : (ordered as [VaultEntity, VaultEntity])
+  const isNewerFirst = lead ? lead > 0 : canonicalJson(a) > canonicalJson(b)
+  const [first, second] = isNewerFirst ? [whole(a), whole(b)] : [whole(b), whole(a)]
+  const withOthersChanges = (version: VaultEntity, other: VaultEntity) =>
+    origin ? threeWayEntity(other, whole(origin), version, version.id) : version
+  const [newer, older] = [withOthersChanges(first, second), withOthersChanges(second, first)]
   const formerIds = new Set(newer.mergedFrom?.map(({ id }) => id))
   const mergedFrom = [
     ...(newer.mergedFrom ?? []),
     ...(older.mergedFrom ?? []).filter(({ id }) => !formerIds.has(id)),
   ]
   const isOlderBorn = Date.parse(older.createdAt) < (Date.parse(newer.createdAt) || Infinity)
-  const merged: VaultEntity = {
+  return deepCopy({
     ...newer,
+    ...mergeLists(newer, older),
     ...mergeAttributes(newer, older),
-    aliases: union(newer.aliases, [...(older.aliases ?? []), older.name]).filter(
-      alias => alias !== newer.name,
-    ),
+    aliases: union(newer.aliases, [...older.aliases, older.name]).filter(alias => alias !== newer.name),
     notes: mergeNotes(newer.notes, older.notes),
-    meetingIds: union(newer.meetingIds, older.meetingIds),
     mergedFrom: mergedFrom.length ? mergedFrom : undefined,
     createdAt: isOlderBorn ? older.createdAt : newer.createdAt,
-  }
-  for (const list of OPTIONAL_LISTS)
-    if (newer[list] || older[list]) merged[list] = union(newer[list], older[list])
-  return deepCopy(merged)
+  })
 }
 
-/** A version with what it left as it was taken from the other one. */
-function takeUnchanged(version: VaultEntity, origin: VaultEntity, other: VaultEntity): VaultEntity {
-  const whole = (entity: VaultEntity) => ({ ...EMPTY, ...entity })
-  const { archived } = version.archived === origin.archived ? other : version
-  return { ...threeWayEntity(whole(other), whole(origin), whole(version), version.id), archived }
+/** Whichever there are: a new one needs nothing here. */
+function mergeLists(newer: VaultEntity, older: VaultEntity): Partial<VaultEntity> {
+  const fields = new Map(Object.entries(newer))
+  const lists = Object.entries(older).filter(([, value]) => Array.isArray(value))
+  return Object.fromEntries(lists.map(([key, list]) => [key, union(fields.get(key), list)]))
 }
 
 /** What the user said outranks what was heard in a meeting, however old it is. */
@@ -61,9 +53,9 @@ function mergeAttributes(
   newer: VaultEntity,
   older: VaultEntity,
 ): Pick<VaultEntity, 'attributes' | 'attributeSources'> {
-  const attributes = new Map(Object.entries(newer.attributes ?? {}))
+  const attributes = new Map(Object.entries(newer.attributes))
   const sources = new Map(Object.entries(newer.attributeSources ?? {}))
-  for (const [key, value] of Object.entries(older.attributes ?? {})) {
+  for (const [key, value] of Object.entries(older.attributes)) {
     const source = ownValue(older.attributeSources, key)
     if (attributes.has(key) && (sources.get(key) !== 'meeting' || source === 'meeting')) continue
     attributes.set(key, value)
@@ -76,7 +68,7 @@ function mergeAttributes(
   }
 }
 
-function mergeNotes(newer = '', older = ''): string {
+function mergeNotes(newer: string, older: string): string {
   if (newer.trim().includes(older.trim())) return newer
   return newer.trim() ? `${newer.trim()}\n\n${older.trim()}` : older
 }
