@@ -1,9 +1,6 @@
 import type { MeetingSpeaker, NotesBullet } from '../meeting.ts'
 import { matchActionOwner, notesSpeakerName } from './owners.ts'
 
-/** Below this many characters of transcript, notes are only written when the user asks for them. */
-export const NOTES_MIN_CHARS = 2500
-
 export const NOTES_LIMITS = {
   OVERLAP_LINES: 3,
   UPDATE_MAX_TOKENS: 3000,

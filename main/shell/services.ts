@@ -254,7 +254,7 @@ export async function createServices(
       memoryHost: memory.host,
       people: createPeopleContext({ vault, library: recordings }),
     }),
-    createMeetingNotesSubsystem({ ...shared, gateway: ai.gateway, selfName }),
+    createMeetingNotesSubsystem({ ...shared, gateway: ai.gateway, selfName, onCaughtUp: sync.onCaughtUp }),
     sync,
     createCompanySubsystem({
       ...shared,

@@ -1,8 +1,11 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
 import { useMemo } from 'react'
 import type { NotesSection } from '../../common/meeting.ts'
+import { areUnfinished } from '../../common/meeting-notes/final-notes.ts'
 import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { Button } from '../kit/Button.tsx'
+import { classNames } from '../kit/class-names.ts'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { NotesLanguageToggle } from '../meeting-notes/NotesLanguageToggle.tsx'
@@ -44,38 +47,24 @@ export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
     [actions],
   )
   const regenerate = () => void generateMeetingNotes(meetingId, true)
+  const isWriting = state === 'writing'
+  const hasNotes = sections.some(({ bullets }) => bullets.length > 0)
   return (
     <section className={styles.summary}>
-      {state === 'writing' ? (
+      {isWriting ? (
         <p role="status" className={`${styles.bar} ${styles.writing}`}>
           <Spinner />
           {t('review.generatingNotes')}
         </p>
-      ) : sections.some(({ bullets }) => bullets.length > 0) ? (
-        <>
-          <div className={styles.bar}>
-            <h2 className={styles.heading}>{t('meeting.notes')}</h2>
-            <NotesLanguageToggle {...translation} />
-            <Button variant="ghost" size="sm" onClick={regenerate}>
-              <RefreshCw size={15} aria-hidden />
-              {t('review.regenerate')}
-            </Button>
-          </div>
-          {notes?.source === 'backfill' && <p className={styles.origin}>{t('review.notesFromTranscript')}</p>}
-          <div className={styles.notes}>
-            <NotesPanel
-              sections={translation.view}
-              headline={(translation.language === translation.primary && notes?.headline) || null}
-              generating={false}
-              mode="live"
-              onRetry={regenerate}
-              onCite={onCite}
-              speakers={metadata.speakers}
-              settledIds={settledIds}
-              scroll={false}
-            />
-          </div>
-        </>
+      ) : hasNotes ? (
+        <div className={styles.bar}>
+          <h2 className={styles.heading}>{t('meeting.notes')}</h2>
+          <NotesLanguageToggle {...translation} />
+          <Button variant="ghost" size="sm" onClick={regenerate}>
+            <RefreshCw size={15} aria-hidden />
+            {t('review.regenerate')}
+          </Button>
+        </div>
       ) : (
         <div className={`${styles.empty} ${styles.notes}`}>
           <p>{t('review.notesEmpty')}</p>
@@ -83,6 +72,24 @@ export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
             <Sparkles size={16} aria-hidden />
             {t('review.generateNotes')}
           </Button>
+        </div>
+      )}
+      {notes && hasNotes && (
+        // the earlier notes can be read while the next ones are written
+        <div className={classNames(styles.notes, isWriting && layout.soft)}>
+          {notes.source === 'backfill' && <p className={styles.origin}>{t('review.notesFromTranscript')}</p>}
+          {areUnfinished(notes) && <p className={styles.origin}>{t('review.notesUnfinished')}</p>}
+          <NotesPanel
+            sections={translation.view}
+            headline={(translation.language === translation.primary && notes.headline) || null}
+            generating={false}
+            mode="live"
+            onRetry={regenerate}
+            onCite={onCite}
+            speakers={metadata.speakers}
+            settledIds={settledIds}
+            scroll={false}
+          />
         </div>
       )}
       {typeof state === 'object' && <Message kind="error">{state.error}</Message>}

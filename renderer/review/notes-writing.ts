@@ -1,6 +1,4 @@
 import { create } from 'zustand'
-import type { MeetingData } from '../../common/meeting.ts'
-import { NOTES_MIN_CHARS } from '../../common/meeting-notes/reply.ts'
 import { accountGuard, resetOnAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -23,12 +21,4 @@ export async function generateMeetingNotes(meetingId: string, force = false): Pr
   useNotesWriting.setState({
     [meetingId]: notes ? undefined : { error: refusalText('review.notesFailed', result) },
   })
-}
-
-/** A meeting without notes that is long enough to deserve them unasked. */
-export function lacksNotes({ notes, utterances }: MeetingData): boolean {
-  return (
-    !notes?.sections.length &&
-    utterances.reduce((sum, { text }) => sum + (text?.length ?? 0), 0) >= NOTES_MIN_CHARS
-  )
 }

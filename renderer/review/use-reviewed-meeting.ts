@@ -1,9 +1,10 @@
 import { useEffect, useRef } from 'react'
+import { lacksFinalNotes } from '../../common/meeting-notes/final-notes.ts'
 import { isSummaryFinished } from '../../common/summary/summary-text.ts'
 import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
-import { generateMeetingNotes, lacksNotes } from './notes-writing.ts'
+import { generateMeetingNotes } from './notes-writing.ts'
 import { autoRediarizeMobile } from './reprocess/auto-rediarize.ts'
 import { loadReviewMeeting, openMeeting, useReview } from './reviewed-meeting.ts'
 import { forgetSummaryError, writeSummary } from './summary-writing.ts'
@@ -52,7 +53,7 @@ export function useReviewedMeeting(meetingId: string | null): {
     asked.current = true
     if (!isSummaryFinished(meeting.summary) && meeting.utterances.length > 0) void writeSummary(meetingId)
     void autoRediarizeMobile(meetingId, meeting)
-    if (lacksNotes(meeting)) void generateMeetingNotes(meetingId)
+    if (lacksFinalNotes(meeting.notes, meeting.utterances)) void generateMeetingNotes(meetingId)
   }, [meetingId, meeting])
 
   return { meeting, loading }

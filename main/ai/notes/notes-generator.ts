@@ -1,6 +1,7 @@
 import type { RollingNotesRequest } from '../../../bridge/notes.ts'
 import type { FailureCode } from '../../../common/failure-codes.ts'
 import type { MeetingData, MeetingNotes } from '../../../common/meeting.ts'
+import { areUnfinished, lacksFinalNotes } from '../../../common/meeting-notes/final-notes.ts'
 import {
   languageMix,
   languageShares,
@@ -8,8 +9,9 @@ import {
   notesLanguageName,
 } from '../../../common/meeting-notes/language-mix.ts'
 import { applyNotesReply } from '../../../common/meeting-notes/merge.ts'
-import { NOTES_LIMITS, NOTES_MIN_CHARS, parseNotesReply } from '../../../common/meeting-notes/reply.ts'
+import { NOTES_LIMITS, parseNotesReply } from '../../../common/meeting-notes/reply.ts'
 import { withUserAsMe } from '../../../common/speakers/speaker-labels.ts'
+import { messageOf } from '../../../common/values.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { SingleFlight } from '../../basics/single-flight.ts'
@@ -20,10 +22,16 @@ import { LlmReplyError } from '../llm-gateway.ts'
 import type { AskChatModel } from '../meeting-request.ts'
 import { finalNotesPrompt, rollingNotesPrompt } from './notes-prompts.ts'
 
+/** An older one is finished when it is opened. */
+const RECENT_MEETINGS = 20
+
 interface NotesGeneratorDeps {
   ask: AskChatModel
   settings: Pick<SettingsStore, 'get'>
-  library: Pick<RecordingService, 'loadNotes' | 'saveNotes' | 'getMeetingData' | 'findMeeting'>
+  library: Pick<
+    RecordingService,
+    'loadNotes' | 'saveNotes' | 'getMeetingData' | 'getMeetingsList' | 'findMeeting'
+  >
   account: () => AccountScope
   selfName: () => string | null
   /** Final notes have been stored. */
@@ -58,26 +66,36 @@ export class MeetingNotesGenerator {
     }
   }
 
-  /** After a meeting is saved; a short one is left alone. */
+  /** After a meeting is saved; a short one without notes is left alone. */
   async finalize(meetingId: string): Promise<void> {
-    await this.#passes.run(meetingId, () => this.#pass(meetingId, { minChars: NOTES_MIN_CHARS }))
+    await this.#passes.run(meetingId, () => this.#pass(meetingId, lacksFinalNotes))
+  }
+
+  /** For meetings whose final pass failed, or was cut off by the end of the application. */
+  async finishRecent(): Promise<void> {
+    const { library, account } = this.#deps
+    const { signal } = account()
+    for (const { id } of (await library.getMeetingsList()).slice(0, RECENT_MEETINGS)) {
+      const notes = await library.loadNotes(id)
+      if (signal.aborted) return
+      if (!areUnfinished(notes)) continue
+      await this.finalize(id).catch(error => console.warn('[Notes] still unfinished:', messageOf(error)))
+    }
   }
 
   async generate(meetingId: string, { force = false } = {}): Promise<MeetingNotes> {
-    const notes = await this.#passes.run(meetingId, () => this.#pass(meetingId, { force }))
+    const isWanted = (notes: MeetingNotes | null) => force || !notes?.sections.length || areUnfinished(notes)
+    const notes = await this.#passes.run(meetingId, () => this.#pass(meetingId, isWanted))
     if (!notes) throw new Error(mainText('errors.notesNotEnough'))
     return notes
   }
 
-  async #pass(meetingId: string, { force = false, minChars = 0 }): Promise<MeetingNotes | null> {
+  async #pass(meetingId: string, isWanted: typeof lacksFinalNotes): Promise<MeetingNotes | null> {
     const { library, settings, account, onWritten } = this.#deps
     const { signal } = account()
     const existing = await library.loadNotes(meetingId)
-    if (!force && existing?.source === 'consolidated') return existing
     const meeting = await library.getMeetingData(meetingId)
-    if (!meeting) return existing
-    const size = meeting.utterances.reduce((sum, { text }) => sum + (text?.length ?? 0), 0)
-    if (size === 0 || size < minChars) return existing
+    if (!meeting || !isWanted(existing, meeting.utterances)) return existing
 
     const mix = languageMix(meeting.utterances, meeting.metadata.languages_detected)
     const language = notesLanguage(settings.get('notesLanguage'), mix[0]?.code)

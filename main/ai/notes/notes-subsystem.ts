@@ -19,6 +19,8 @@ interface MeetingNotesDeps {
   account: () => AccountScope
   selfName: () => string | null
   sendToMainWindow: Push
+  /** The meetings of other devices have arrived, with notes that were finished there. */
+  onCaughtUp: (listener: () => void) => void
 }
 
 /** A meeting's structured notes, and the translation of notes and transcripts. */
@@ -42,6 +44,7 @@ export function createMeetingNotesSubsystem(deps: MeetingNotesDeps): Subsystem {
       inBackground('notes', 'writing the final notes failed', () => generator.finalize(id))
     if (kind === 'deleted') notesTranslator.forget(id)
   })
+  deps.onCaughtUp(() => inBackground('notes', 'finishing notes failed', () => generator.finishRecent()))
 
   return {
     registerHandlers: handle =>

@@ -46,6 +46,7 @@ export const review = {
   generatingNotes: 'Writing notes from the transcript…',
   notesFailed: 'Notes could not be generated.',
   notesFromTranscript: 'Written from the saved transcript.',
+  notesUnfinished: 'Written during the meeting. What came after is still missing.',
 
   improvingSpeakers: 'Improving speaker detection… separating speakers from the recording.',
   reprocess: 'Re-process',

@@ -49,6 +49,7 @@ export const review: typeof English = {
   generatingNotes: '文字起こしからノートを作成中…',
   notesFailed: 'ノートを作成できませんでした。',
   notesFromTranscript: '保存済みの文字起こしから作成しました。',
+  notesUnfinished: '会議中に書かれたノートです。その後の内容はまだ含まれていません。',
 
   improvingSpeakers: '話者の検出を改善中… 録音から話者を分離しています。',
   reprocess: '再処理',
