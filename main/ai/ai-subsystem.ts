@@ -1,5 +1,4 @@
 import type { BackendApi } from '../accounts/backend-api.ts'
-import { Listeners } from '../basics/listeners.ts'
 import type { Handle } from '../basics/requests.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
@@ -8,7 +7,6 @@ import type { SettingsStore } from '../settings/settings-store.ts'
 import type { Track } from '../usage/track.ts'
 import { LlmClient } from './llm-client.ts'
 import { LlmGateway } from './llm-gateway.ts'
-import type { UsageReport } from './llm-usage.ts'
 import { SummaryGenerator } from './summary-generator.ts'
 import { registerSummaryHandlers } from './summary-requests.ts'
 
@@ -32,12 +30,9 @@ export function createAiSubsystem(deps: AiDeps) {
     settings,
     backend,
   })
-  const used = new Listeners<[UsageReport]>('llm')
-  const onUsage = (report: UsageReport) => used.tell(report)
   const llm = new LlmClient({
     gateway,
     defaultModel: () => settings.get('chatLlmModel') || endpoints.modelChat,
-    onUsage,
   })
   const summaries = new SummaryGenerator({
     gateway,
@@ -50,9 +45,6 @@ export function createAiSubsystem(deps: AiDeps) {
     /** The one client that every subsystem shares. */
     llm,
     summaries,
-    /** For a client that calls the gateway by itself. */
-    onUsage,
-    subscribeLlmUsage: used.add,
     registerHandlers: (handle: Handle) =>
       registerSummaryHandlers(handle, { summaries, library: recordings, track }),
   }

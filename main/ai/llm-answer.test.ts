@@ -19,7 +19,7 @@ function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => v
   const body = { stream, max_tokens: 32, messages: [] }
   const answer = askModel(
     gateway,
-    { url: 'http://provider', token: 'key-123', body },
+    { task: 'summary', byo: true, url: 'http://provider', token: 'key-123', body },
     { onDelta, mayBeEmpty },
   )
   return {

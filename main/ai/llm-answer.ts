@@ -4,18 +4,25 @@ import {
   thoughtsFilter,
   withoutThoughts,
 } from '../../common/language-model/chat-completion.ts'
+import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import { splitSseLines } from '../../common/language-model/sse.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import { CodedError } from '../basics/requests.ts'
 import { mainText } from '../texts/main-text.ts'
 import { type LlmGateway, type LlmPost, LlmReplyError, withoutSecret } from './llm-gateway.ts'
-import { addUsage, normalizeUsage, type ProviderUsage } from './llm-usage.ts'
+import { LLM_TASK_TIERS } from './llm-tasks.ts'
+import { addUsage, type LlmUsage, normalizeUsage, type ProviderUsage, usageOf } from './llm-usage.ts'
 
 /** Room for an answer whose first try was cut: models think within the same limit. */
 const LEAST_SECOND_TOKENS = 4_000
 const MOST_SECOND_TOKENS = 32_000
 
 interface ChatPost extends LlmPost {
+  task: LlmTask
+  /** What the call is about, for the record of its cost. */
+  ref?: string | null
+  /** A provider that is asked directly names the cost only if it is told to. */
+  byo: boolean
   body: { stream: boolean; max_tokens: number; [field: string]: unknown }
 }
 
@@ -29,8 +36,6 @@ interface AskOptions {
 interface Answer {
   text: string
   usage: ProviderUsage | null
-  /** When the service began to reply. */
-  repliedAt: number
   /** When the first streamed words came; null when none did. */
   firstPieceAt: number | null
   /** Whether the relay said which tier it served. */
@@ -39,15 +44,29 @@ interface Answer {
   isCut: boolean
 }
 
-/**
- * Every answer of a language model comes through here, and only a whole one is returned. One that was cut by its limit,
- * or is empty, is asked for once more with more room. What a reader has watched so far stays and says that it was cut.
- */
+/** Every answer of a language model comes through here, and so does its cost. */
 export async function askModel(
   gateway: LlmGateway,
   post: ChatPost,
   options: AskOptions = {},
-): Promise<Answer> {
+): Promise<{ text: string; usage: LlmUsage }> {
+  const { task, ref = null, byo } = post
+  const start = Date.now()
+  const answer = await wholeAnswer(gateway, post, options)
+  const usage = usageOf(answer.usage, {
+    ttftMs: answer.firstPieceAt === null ? null : answer.firstPieceAt - start,
+    totalMs: Math.max(0, Date.now() - start),
+    tier: byo || answer.namesTier ? LLM_TASK_TIERS[task] : 'legacy',
+  })
+  gateway.used.tell({ task, ref, usage })
+  return { text: answer.text, usage }
+}
+
+/**
+ * Only a whole answer is returned. One that was cut by its limit, or is empty, is asked for once more with more room.
+ * What a reader has watched so far stays and says that it was cut.
+ */
+async function wholeAnswer(gateway: LlmGateway, post: ChatPost, options: AskOptions): Promise<Answer> {
   const isUsable = ({ isCut, text }: Answer) => !isCut && (options.mayBeEmpty || text.trim())
   const wasWatched = ({ firstPieceAt, text }: Answer) =>
     options.onDelta && firstPieceAt !== null && text.trim()
@@ -72,11 +91,11 @@ function unlessTooMuch(error: unknown): null {
 }
 
 async function read(gateway: LlmGateway, post: ChatPost, options: AskOptions): Promise<Answer> {
-  const reply = await gateway.post(post)
+  const body = { ...post.body, ...(post.byo ? { usage: { include: true } } : {}) }
+  const reply = await gateway.post({ ...post, body })
   const answer: Answer = {
     text: '',
     usage: null,
-    repliedAt: Date.now(),
     firstPieceAt: null,
     namesTier: reply.headers.has('X-Tavrine-Tier-Served'),
     isCut: false,

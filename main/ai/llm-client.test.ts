@@ -39,10 +39,10 @@ function client({ key, bearer = async () => TOKEN }: Setup = {}) {
     settings,
     backend: { proxyAvailable: () => true, getSupabaseBearer: bearer },
   })
+  gateway.used.add(report => reports.push(report))
   const llm = new LlmClient({
     gateway,
     defaultModel: () => 'chat-model',
-    onUsage: report => reports.push(report),
   })
   return { llm, reports, endpoints }
 }
@@ -152,8 +152,8 @@ test('a stream cut into any chunks gives the same text, and its usage is recorde
           outputTokens: 2,
           cachedInputTokens: 4,
           usd: 0.5,
-          ttftMs: 20,
-          totalMs: 30,
+          ttftMs: 10,
+          totalMs: 20,
           // the relay didn't name the tier it served
           tier: 'legacy',
         },

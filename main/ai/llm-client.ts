@@ -3,7 +3,7 @@ import { CodedError } from '../basics/requests.ts'
 import { askModel, incomplete } from './llm-answer.ts'
 import { type LlmEndpoint, type LlmGateway, LlmReplyError, relayHeaders } from './llm-gateway.ts'
 import { LLM_TASK_TIERS, type LlmTier, modelForTier } from './llm-tasks.ts'
-import { type LlmUsage, normalizeUsage, type UsageReport, usageOf } from './llm-usage.ts'
+import { type LlmUsage, normalizeUsage, usageOf } from './llm-usage.ts'
 
 interface SystemPart {
   text: string
@@ -39,7 +39,6 @@ interface LlmClientDeps {
   gateway: LlmGateway
   /** The user's chat model. */
   defaultModel: () => string
-  onUsage: (report: UsageReport) => void
 }
 
 /** The account's share of background work is used up; it comes back at midnight UTC. */
@@ -88,8 +87,9 @@ export class LlmClient {
     // a provider may fail after it has sent the status 200, and a text without a vector would count as indexed
     if (answer.vectors.length !== inputs.length || answer.vectors.some(({ length }) => length === 0))
       throw incomplete('The service gave no vector for some texts.')
-    const measured = { ttftMs: null, totalMs: this.#since(start), tier: 'embed' } as const
-    this.#record('embedding', ref, usageOf(normalizeUsage(answer.usage), measured))
+    const measured = { ttftMs: null, totalMs: Math.max(0, Date.now() - start), tier: 'embed' } as const
+    const usage = usageOf(normalizeUsage(answer.usage), measured)
+    this.#gateway.used.tell({ task: 'embedding', ref, usage })
     const { model, vectors, dims = vectors[0]?.length ?? 0 } = answer
     return { model, dims, vectors }
   }
@@ -101,7 +101,6 @@ export class LlmClient {
     const { task, history = [], user, maxTokens = DEFAULT_TOKENS, effort, signal, onDelta } = request
     const tier: LlmTier = LLM_TASK_TIERS[task]
     const endpoint = await this.#gateway.resolveLlmEndpoint(signal)
-    const start = Date.now()
     const defaultModel = this.#deps.defaultModel()
     const turns = history.filter(
       ({ role, content }) => (role === 'user' || role === 'assistant') && content.trim(),
@@ -116,16 +115,10 @@ export class LlmClient {
       ],
       max_tokens: Math.min(MOST_TOKENS, Math.max(1, maxTokens)),
       ...(effort ? { reasoning: { effort } } : {}),
-      ...(endpoint.byo ? { usage: { include: true } } : {}),
     }
-    const post = { ...this.#request(endpoint, endpoint.url, task, signal), body }
-    const answer = await askModel(this.#gateway, post, { onDelta }).catch(asLlmError)
-    const usage = usageOf(answer.usage, {
-      ttftMs: answer.firstPieceAt === null ? null : answer.firstPieceAt - start,
-      totalMs: this.#since(start),
-      tier: endpoint.byo || answer.namesTier ? tier : 'legacy',
-    })
-    return { text: answer.text, usage: this.#record(task, request.ref, usage) }
+    const about = { task, ref: request.ref, byo: endpoint.byo }
+    const post = { ...this.#request(endpoint, endpoint.url, task, signal), ...about, body }
+    return askModel(this.#gateway, post, { onDelta }).catch(asLlmError)
   }
 
   #request(endpoint: LlmEndpoint, url: string, task: LlmTask, signal: AbortSignal | undefined) {
@@ -168,15 +161,6 @@ export class LlmClient {
       usage,
     } = (await reply.json()) as { model?: string; dims?: number; vectors?: string[]; usage?: unknown }
     return { model, dims, vectors: vectors.map(decodeEmbedding), usage }
-  }
-
-  #since(start: number): number {
-    return Math.max(0, Date.now() - start)
-  }
-
-  #record(task: LlmTask, ref: string | null | undefined, usage: LlmUsage): LlmUsage {
-    this.#deps.onUsage({ task, ref: ref ?? null, usage })
-    return usage
   }
 }
 

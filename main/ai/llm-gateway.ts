@@ -1,9 +1,11 @@
 import type { FailureCode } from '../../common/failure-codes.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
+import { Listeners } from '../basics/listeners.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { type LlmTier, purposeForTier } from './llm-tasks.ts'
+import type { UsageReport } from './llm-usage.ts'
 
 /** Where a chat request goes, and its credentials. */
 export interface LlmEndpoint {
@@ -65,6 +67,8 @@ function failureCodeOf(status: number, limit: string | null, body: string): Fail
  */
 export class LlmGateway {
   readonly endpoints: ServiceEndpoints
+  /** Hears what each answer took. */
+  readonly used = new Listeners<[UsageReport]>('llm')
   readonly #deps: LlmGatewayDeps
 
   constructor(deps: LlmGatewayDeps) {

@@ -1,3 +1,4 @@
+import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { askModel } from './llm-answer.ts'
 import { type LlmGateway, relayHeaders } from './llm-gateway.ts'
@@ -6,6 +7,7 @@ import { type LlmGateway, relayHeaders } from './llm-gateway.ts'
 export const MEETING_REQUEST_TITLE = 'Pellwyn Meeting Transcription'
 
 export interface MeetingRequest {
+  task: LlmTask
   system: string
   user: string
   model: string
@@ -22,10 +24,10 @@ interface AskOptions {
   title?: string
 }
 
-/** One whole answer about a meeting. These calls leave no usage record. */
+/** One whole answer about a meeting. */
 export async function askAboutMeeting(
   gateway: LlmGateway,
-  { system, user, ...options }: MeetingRequest,
+  { task, system, user, ...options }: MeetingRequest,
   { background, mayBeEmpty, title = MEETING_REQUEST_TITLE }: AskOptions = {},
 ): Promise<string> {
   const endpoint = await gateway.resolveLlmEndpoint()
@@ -34,7 +36,7 @@ export async function askAboutMeeting(
     { role: 'system', content: system },
     { role: 'user', content: user },
   ]
-  const post = { ...endpoint, title, headers, body: { ...options, stream: false, messages } }
+  const post = { ...endpoint, task, title, headers, body: { ...options, stream: false, messages } }
   return (await askModel(gateway, post, { mayBeEmpty })).text
 }
 

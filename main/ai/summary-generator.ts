@@ -55,11 +55,12 @@ export class SummaryGenerator {
       speakers,
     })
     const request = {
+      task: 'summary',
       ...prompt,
       model: settings.get('defaultLlmModel') || gateway.endpoints.modelSummary,
       max_tokens: 2500,
       temperature: 0.3,
-    }
+    } as const
     const ask = async (reasoning: MeetingRequest['reasoning']) =>
       summaryIn(await askAboutMeeting(gateway, { ...request, reasoning }, { mayBeEmpty: true }))
     // a model can spend its whole budget on thinking
@@ -78,6 +79,7 @@ export class SummaryGenerator {
     const text = await askAboutMeeting(
       gateway,
       {
+        task: 'title',
         ...titlePrompt(transcriptText),
         model: gateway.endpoints.modelChat,
         max_tokens: 32,

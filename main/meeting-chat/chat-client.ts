@@ -2,7 +2,6 @@ import type { LlmTask } from '../../common/language-model/llm-task.ts'
 import type { ChatAskRequest, MeetingChatContext } from '../../common/meeting-chat.ts'
 import { askModel } from '../ai/llm-answer.ts'
 import { type LlmGateway, relayHeaders } from '../ai/llm-gateway.ts'
-import { type UsageReport, usageOf } from '../ai/llm-usage.ts'
 import { chatModel, chatModelName, MEETING_REQUEST_TITLE } from '../ai/meeting-request.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { annotateAskedAt, meetingChatMessages } from './chat-prompt.ts'
@@ -15,11 +14,10 @@ export const HISTORY_TURNS = 24
 interface MeetingChatClientDeps {
   gateway: LlmGateway
   settings: Pick<SettingsStore, 'get'>
-  onUsage: (report: UsageReport) => void
 }
 
-export function chatTaskName({ requestId, context }: ChatAskRequest) {
-  if (requestId.startsWith('notes-')) return 'notes' satisfies LlmTask
+export function chatTaskName({ requestId, context }: ChatAskRequest): LlmTask {
+  if (requestId.startsWith('notes-')) return 'notes'
   return context.live ? 'live_chat' : 'meeting_chat'
 }
 
@@ -62,7 +60,7 @@ export class MeetingChatClient {
   /** Returns the whole answer; fails with an "AbortError" when it is cancelled. */
   askStream(request: ChatAskRequest, onDelta: (text: string) => void, memoryBlock = '', cacheBlock1 = false) {
     return this.cancellable(request.requestId, async signal => {
-      const { gateway, settings, onUsage } = this.#deps
+      const { gateway, settings } = this.#deps
       const { context, question, purpose = 'interactive', maxTokens } = request
       const endpoint = await gateway.resolveLlmEndpoint(signal)
       const tier = purpose === 'background' ? 'background' : 'live'
@@ -77,6 +75,7 @@ export class MeetingChatClient {
       }
       const post = {
         ...endpoint,
+        task: chatTaskName(request),
         title: MEETING_REQUEST_TITLE,
         headers: relayHeaders(endpoint, tier),
         signal,
@@ -90,17 +89,7 @@ export class MeetingChatClient {
           temperature: 0.3,
         },
       }
-      const { text, usage, repliedAt, firstPieceAt, namesTier } = await askModel(gateway, post, { onDelta })
-      onUsage({
-        task: chatTaskName(request),
-        ref: null,
-        usage: usageOf(usage, {
-          ttftMs: firstPieceAt === null ? null : firstPieceAt - repliedAt,
-          totalMs: Date.now() - repliedAt,
-          tier: endpoint.byo || namesTier ? tier : 'legacy',
-        }),
-      })
-      return text
+      return (await askModel(gateway, post, { onDelta })).text
     })
   }
 
@@ -109,6 +98,7 @@ export class MeetingChatClient {
     const ask = chatModel(this.#deps.settings, this.#deps.gateway)
     return ask(
       {
+        task: 'chips',
         system: suggestNextPrompt(context),
         user: 'Suggest what I could say or ask next.',
         provider: { sort: 'throughput' },

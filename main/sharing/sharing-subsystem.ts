@@ -75,6 +75,7 @@ export function createSharingSubsystem(deps: SharingDeps) {
 
 function askWhichPerson({ ai: { gateway }, settings }: SharingDeps, system: string): Promise<string> {
   const request = {
+    task: 'disambiguation',
     system,
     user: 'Decide now. Reply with the JSON object only.',
     provider: { sort: 'throughput' },

@@ -125,7 +125,7 @@ export async function createServices(
     accounts.auth.accountName()
 
   const ai = createAiSubsystem({ ...shared, endpoints, hosts, selfName })
-  const meetingChat = new MeetingChatClient({ gateway: ai.gateway, settings, onUsage: ai.onUsage })
+  const meetingChat = new MeetingChatClient({ gateway: ai.gateway, settings })
 
   const transcriber = new BatchTranscriber({
     ...shared,
@@ -145,7 +145,7 @@ export async function createServices(
     ...shared,
     llm: ai.llm,
     addUsageEvent: usage.addUsageEvent,
-    subscribeLlmUsage: ai.subscribeLlmUsage,
+    subscribeLlmUsage: ai.gateway.used.add,
     push: sendToMainWindow,
     isRecording: () => active.activeRecordingId() !== null,
     uiLanguage,

@@ -52,6 +52,7 @@ export class MeetingNotesGenerator {
     try {
       const text = await this.#deps.ask(
         {
+          task: 'notes',
           ...rollingNotesPrompt(request, selfName),
           max_tokens: NOTES_LIMITS.UPDATE_MAX_TOKENS,
           reasoning: { effort: 'low', exclude: true },
@@ -130,7 +131,12 @@ export class MeetingNotesGenerator {
     )
     // a model can spend its whole budget on thinking
     for (const reasoning of [{ effort: 'medium', exclude: true }, { enabled: false }] as const) {
-      const options = { max_tokens: NOTES_LIMITS.FINAL_MAX_TOKENS, temperature: 0.3, reasoning }
+      const options = {
+        task: 'notes',
+        max_tokens: NOTES_LIMITS.FINAL_MAX_TOKENS,
+        temperature: 0.3,
+        reasoning,
+      } as const
       const text = await this.#deps.ask({ ...prompt, ...options }, { mayBeEmpty: true })
       const reply = parseNotesReply(text, speakers, selfName)
       const written = reply && applyNotesReply([], null, reply, Date.now())

@@ -68,7 +68,8 @@ export async function translateItems(
     // a model may miscopy a long id
     const items = batch.map(({ text }, i) => ({ id: `${i + 1}`, text }))
     const prompt = notesTranslationPrompt({ ...order, items })
-    const reply = await ask({ ...prompt, max_tokens: 8000, temperature: 0.3, reasoning: { exclude: true } })
+    const options = { max_tokens: 8000, temperature: 0.3, reasoning: { exclude: true } } as const
+    const reply = await ask({ task: 'live_translation', ...prompt, ...options })
     signal.throwIfAborted()
     const translations = parseTranslationItems(reply)
     batch.forEach(({ id }, i) => {

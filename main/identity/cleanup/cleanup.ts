@@ -16,7 +16,7 @@ export async function cleanupScan({ vault, model }: VaultContext): Promise<Remov
   if (Object.keys(store.entities).length === 0) return []
 
   const prompt = buildVaultPrunePrompt(await vault.getPromptStore(scope))
-  const reply = await model.complete(prompt, 'Return the removals now.', scope.signal)
+  const reply = await model.complete(prompt, 'Return the removals now.', scope.signal, 'consolidation')
   if (!parseLlmJson(reply)) throw incomplete('The reply held no list of entries.')
   const candidates = new Map<string, RemovalCandidate>()
   for (const { name, reason } of parsePruneReply(reply)) {

@@ -108,6 +108,7 @@ export class TranscriptAnswers {
         meetingSelectionPrompt(index, query, CHOSEN_MEETINGS),
         'Return the JSON array of relevant meeting ids now.',
         signal,
+        'home_answer',
       )
       .catch(error => {
         signal.throwIfAborted()

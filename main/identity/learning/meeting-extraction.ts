@@ -88,9 +88,9 @@ export class MeetingExtraction {
       { title, date, speakers: names, transcript: transcriptText(meeting) },
       store,
     )
-    return parseOpsArray(await this.#context.model.complete(prompt, EXTRACT_NOW, signal, 'memory')).filter(
-      opOnNamedSubjects,
-    )
+    return parseOpsArray(
+      await this.#context.model.complete(prompt, EXTRACT_NOW, signal, 'extraction'),
+    ).filter(opOnNamedSubjects)
   }
 }
 

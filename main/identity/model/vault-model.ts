@@ -1,6 +1,6 @@
+import type { LlmTask } from '../../../common/language-model/llm-task.ts'
 import { askModel } from '../../ai/llm-answer.ts'
 import { type LlmGateway, LlmReplyError, relayHeaders } from '../../ai/llm-gateway.ts'
-import type { LlmTier } from '../../ai/llm-tasks.ts'
 import { CodedError } from '../../basics/requests.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 
@@ -12,25 +12,26 @@ interface StreamRequest {
   signal: AbortSignal
 }
 
-/** The identity store's own model calls. They work without the memory database, so no usage is recorded. */
+/** The identity store's own model calls, which work without the memory database. */
 export interface VaultModel {
-  complete(system: string, user: string, signal: AbortSignal, tier?: LlmTier): Promise<string>
+  complete(system: string, user: string, signal: AbortSignal, task?: LlmTask): Promise<string>
   stream(request: StreamRequest): Promise<string>
 }
 
 export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsStore, 'get'>): VaultModel {
   async function ask(
-    tier: LlmTier,
+    task: LlmTask,
     signal: AbortSignal,
     body: { max_tokens: number; [field: string]: unknown },
     onDelta?: (text: string) => void,
   ): Promise<string> {
     const endpoint = await gateway.resolveLlmEndpoint(signal)
     const post = {
-      url: endpoint.url,
-      token: endpoint.token,
+      ...endpoint,
+      task,
       title: 'Tavrine Vault',
-      headers: relayHeaders(endpoint, tier),
+      // somebody waits for all but what is learned from a meeting
+      headers: relayHeaders(endpoint, task === 'extraction' ? 'memory' : 'live'),
       body: {
         ...body,
         stream: Boolean(onDelta),
@@ -49,8 +50,8 @@ export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsSto
   }
 
   return {
-    complete: (system, user, signal, tier = 'live') =>
-      ask(tier, signal, {
+    complete: (system, user, signal, task = 'note_extraction') =>
+      ask(task, signal, {
         model: settings.get('chatLlmModel') || gateway.endpoints.modelChat,
         messages: [
           { role: 'system', content: system },
@@ -62,7 +63,7 @@ export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsSto
 
     stream: ({ system, history, question, onDelta, signal }) =>
       ask(
-        'live',
+        'home_answer',
         signal,
         {
           model: settings.get('homeChatModel') || gateway.endpoints.modelHome,
