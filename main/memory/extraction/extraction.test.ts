@@ -706,6 +706,19 @@ test('of two people with one name, each owes what they promised', async () => {
   ])
 })
 
+test('"Which Thomas?" also settles to whom something was promised', async () => {
+  const { ctx, db, hold, summaries, decide } = await scripted()
+  for (const name of ['Thomas Berg', 'Thomas Vik'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const sends = (counterparty: string) =>
+    promise('self', 'Ada sends the plan of the hall', { object: 'plan of the hall', counterparty })
+  await hold('one', 1, ['Me', 'I will send Thomas the plan of the hall', ...sends('Thomas')])
+  await hold('two', 2, ['Me', 'Thomas Vik gets the plan of the hall from me', ...sends('Thomas Vik')])
+  expect(summaries()).toEqual(['Which Thomas?'])
+  await decide('resolve_identity', { action: 'accept', chosenEntityId: 'person:thomas-vik' })
+  expect(db.column('SELECT counterparty_id FROM items')).toEqual(['person:thomas-vik'])
+})
+
 test('a speaker with the first name of several contacts makes no further one', async () => {
   const { ctx, hold, items, summaries, decide } = await scripted()
   for (const name of ['Anna Berg', 'Anna Vik'])

@@ -54,7 +54,9 @@ const MOST_READ = 4_000
 const MOST_COMPARED = 200
 
 export const isOwedBy = (row: ItemRow, id: string) => row.owner_id === id || row.subject_id === id
-const differ = (a: string | null | undefined, b: string | null | undefined) => Boolean(a && b && a !== b)
+/** Which Thomas is meant may still be open. */
+const differ = (...ids: Array<string | null | undefined>) =>
+  ids.every(id => id && !id.startsWith('ambiguous:')) && ids[0] !== ids[1]
 
 /** What somebody said about a promise. */
 interface PromiseMention extends Promised {

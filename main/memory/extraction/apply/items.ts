@@ -118,7 +118,7 @@ function applyItem(
     validFrom: item.validFrom === 'now' ? null : item.validFrom,
     // a name that is only a name yet follows its contact
     ownerId: isCommitment ? subject.id : null,
-    counterpartyId: counterparty && !counterparty.ambiguous ? counterparty.id : null,
+    counterpartyId: counterparty?.id ?? null,
     dueDate: partialDay(item.due),
     confidence: item.confidence,
   }
