@@ -19,7 +19,7 @@ import type { SpeakerRosterEntry } from './apply/run.ts'
 import { knownItems } from './known-items.ts'
 import { mergeExtractionWindows, withItemsOfWindow } from './reply/merge-windows.ts'
 import { type ExtractedItem, type ExtractionReply, readExtraction } from './reply/parse-reply.ts'
-import { itemsThatMayEnd, readItemChanges, withItemChanges } from './reply/said-before.ts'
+import { readItemChanges, withItemChanges } from './reply/said-before.ts'
 import { extractionWindows } from './reply/windows.ts'
 
 interface MeetingReading {
@@ -73,10 +73,9 @@ export async function readMeeting(
   let items: ExtractedItem[] = []
   for (const window of windows) {
     if (!(await mayGoOn())) return null
-    const saidBefore = itemsThatMayEnd(items)
     const { system, user } = buildExtractionPrompt({
       ...background,
-      saidBefore,
+      saidBefore: items,
       windowLines: window.lines,
       windowIndex: window.index,
     })
@@ -93,7 +92,7 @@ export async function readMeeting(
     if (backfill) recordBackfillSpend(db, usage.usd, 0)
     const reply = readExtraction(text, window)
     replies.push(reply)
-    items = withItemsOfWindow(withItemChanges(items, readItemChanges(text, saidBefore, window)), reply)
+    items = withItemsOfWindow(withItemChanges(items, readItemChanges(text, items, window)), reply)
   }
   return {
     reply: { ...mergeExtractionWindows(replies), items },

@@ -135,7 +135,7 @@ function saidBeforeLines(items: readonly SaidBefore[]): string[] {
     'SAID EARLIER IN THIS MEETING:',
     dataBlock('memory', 'said-before', lines.join('\n')),
     '',
-    'When this window takes one of these back, gives another value or decides otherwise, put its P key into "earlier" as "withdrawn"; what it delivers or answers is "done" there, and a promise may be "moved" with its new date in "due". Don\'t list them again.',
+    'When this window takes one of these back, gives another value or decides otherwise, put its P key into "earlier" as "withdrawn"; what it delivers or answers is "done" there, and a promise may be "moved" with its new date in "due". List a new value in items, but none of these again.',
     '',
   ]
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import { mergeExtractionWindows } from './merge-windows.ts'
 import { normalizePartialDate, normalizeRef, parseExtraction, verifiedEvidence } from './parse-reply.ts'
-import { itemsThatMayEnd, readItemChanges, withItemChanges } from './said-before.ts'
+import { readItemChanges, withItemChanges } from './said-before.ts'
 import { extractionWindows } from './windows.ts'
 
 const line = (id: string, text: string) => ({ id, speakerId: 1, label: 'Ana', text, start: 5, end: 9 })
@@ -109,12 +109,15 @@ test('an earlier promise may be told of in either list', () => {
   })
 })
 
-test('a question that a later window answers is open no more, and a fact stays', () => {
+test('a later window answers a question and takes back a fact', () => {
   const kinds = ['fact', 'open_question', 'decision']
   const items = itemsOf(json(...kinds.map(kind => item({ kind, statement: kind }))))
-  const earlier = [{ promise: 'P1', now: 'done', u: 3, quote: 'send the deck' }]
-  const changes = readItemChanges(JSON.stringify({ earlier }), itemsThatMayEnd(items), window)
-  expect(withItemChanges(items, changes).map(({ kind }) => kind)).toEqual(['fact', 'decision'])
+  const earlier = [
+    { promise: 'P1', now: 'withdrawn', u: 3, quote: 'send the deck' },
+    { promise: 'P2', now: 'done', u: 3, quote: 'send the deck' },
+  ]
+  const changes = readItemChanges(JSON.stringify({ earlier }), items, window)
+  expect(withItemChanges(items, changes).map(({ kind }) => kind)).toEqual(['decision'])
 })
 
 test('windows overlap by at most 30 lines, and an overlong line stands alone', () => {

@@ -3,19 +3,12 @@ import { isRecord, listOf } from '../../../../common/values.ts'
 import { type ExtractedItem, isOff, normalizePartialDate, verifiedEvidence } from './parse-reply.ts'
 import type { ExtractionWindow } from './windows.ts'
 
-const MOST_SHOWN = 30
-const MAY_END = ['commitment', 'decision', 'price', 'open_question', 'objection']
-
 /** What a later window of the same meeting says of an item that an earlier one held. */
 interface ItemChange {
   item: ExtractedItem
   /** The new date of a promise; null when it is done, settled or was taken back. */
   due: string | null
 }
-
-/** What the next window may take back, answer or change. */
-export const itemsThatMayEnd = (items: readonly ExtractedItem[]) =>
-  items.filter(({ kind }) => MAY_END.includes(kind)).slice(-MOST_SHOWN)
 
 /** Reads the "earlier" list, in which `items` are called P1, P2… Like all else, it needs a true quote. */
 export function readItemChanges(
