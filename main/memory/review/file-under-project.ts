@@ -1,9 +1,12 @@
 import type { EvidenceRef } from '../../../common/memory/records.ts'
-import { distinctValues } from '../../../common/values.ts'
+import { distinctValues, listOf, parseJson } from '../../../common/values.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingProjectRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
+import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { editWaitingChanges } from '../rows/waiting-changes.ts'
+import { nameKeyWithoutHonorific } from '../search/names/name-variants.ts'
 
 /**
  * On the user's word; a link that was only guessed keeps its score. A "rejected" one keeps later readings from linking
@@ -35,7 +38,8 @@ export function linkToProject(db: MemoryDb, meetingId: string, projectId: string
 }
 
 /** Gives a project that was only a name until now the meetings, and the items from the lines, that spoke of it. */
-export function fileUnderProject(db: MemoryDb, projectId: string, evidence: readonly EvidenceRef[]): void {
+export function fileUnderProject(db: MemoryDb, projectId: string, said: readonly EvidenceRef[] = []): void {
+  const evidence = [...said, ...rememberedLines(db, projectId)]
   for (const meetingId of distinctValues(evidence.map(line => line.meetingId))) {
     linkToProject(db, meetingId, projectId)
     const lines = new Set(evidence.filter(line => line.meetingId === meetingId).map(line => line.utteranceId))
@@ -56,4 +60,16 @@ export function fileUnderProject(db: MemoryDb, projectId: string, evidence: read
       return { ...change, item: { ...change.item, contextProjectId: projectId } }
     })
   }
+}
+
+/** From meetings that named the project before it was worth proposing. */
+function rememberedLines(db: MemoryDb, projectId: string): EvidenceRef[] {
+  const project = getEntityRow(db, projectId)
+  const names = project ? [project.name, ...rowAliases(project)] : []
+  return db
+    .column(
+      `SELECT evidence_json FROM entity_candidates WHERE kind = 'project' AND name_key IN ${ID_LIST}`,
+      idList(names.map(nameKeyWithoutHonorific)),
+    )
+    .flatMap(json => listOf(parseJson(json)) as EvidenceRef[])
 }

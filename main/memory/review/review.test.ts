@@ -109,6 +109,25 @@ test('an accepted project has the meeting, the people and the promises that made
   })
 })
 
+test.each(['accepted with a budget', 'made by hand'])('a project that is %s has its kick-off', async way => {
+  const { ctx, hold, decide, summaries } = await scripted()
+  const atlas = { project: 'Atlas Rollout' }
+  const budget = fact('Atlas Rollout', 'budget', '5,000 euros', { kind: 'price' })
+  await hold(
+    'kick-off',
+    1,
+    ['Anna Berg', 'Welcome to Atlas Rollout', 'projects', { name: 'Atlas Rollout' }],
+    ['Anna Berg', 'I will book the venue', ...promise('Anna Berg', 'Anna Berg books the venue', atlas)],
+  )
+  await hold('later', 2, ['Anna Berg', 'The budget is 5,000 euros', ...budget])
+  expect(summaries()).toEqual(['Atlas Rollout: 5,000 euros'])
+  if (way === 'made by hand') await createProject(ctx, { name: 'Atlas Rollout' })
+  else await decide('create_item')
+  const { meetings, commitments } = buildProjectDetail(ctx.readCtx(), 'project:atlas-rollout')!
+  expect(meetings.map(({ meetingId }) => meetingId)).toContain('kick-off')
+  expect(commitments).toHaveLength(1)
+})
+
 test('a contact that is added by hand has what was learned under the bare name', async () => {
   const { ctx, hold } = await scripted()
   await hold('m', 1, [
