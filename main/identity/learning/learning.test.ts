@@ -56,41 +56,64 @@ test('the back-fill writes nothing while a meeting is unreadable, and succeeds o
   expect(await backfill.backfillMissingSpeakersOnce()).toEqual({ added: [] })
 })
 
-test('a note about a first name reaches the only contact who has it', async () => {
+test('a note reaches the one contact who is meant, or asks which one', async () => {
   const { context, vault, replies, prompts } = openTestVault()
-  const people = ['Lea Sommer', 'Ben Ito', 'Ben Lund']
-  await vault.applyEdit(people.map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const))
-  replies.push(
-    JSON.stringify(
-      ['Lea', 'Ben'].flatMap(name => [
-        { op: 'upsertEntity', kind: 'person', name },
-        { op: 'setFact', subject: name, predicate: 'allergy', object: 'nuts' },
-      ]),
-    ),
-  )
-  const { store, changes } = await createFromText(context, 'Lea is allergic to nuts, and so is Ben.')
-  expect(prompts.join()).toContain('Lea Sommer (person)')
-  expect(changes).toEqual(['Lea Sommer', 'Ben'])
-  expect(Object.values(store.facts).map(({ subjectId }) => subjectId)).toEqual([
-    'person:lea-sommer',
-    'person:ben',
+  const person = { op: 'upsertEntity', kind: 'person' } as const
+  const store = await vault.applyEdit([
+    ...['Lea Sommer', 'Uri Katz', 'Yui Ito', '田中 太郎'].map(name => ({ ...person, name })),
+    { ...person, name: 'Uri Katz', another: true, attributes: { org: 'Silva Hotels' } },
+    { op: 'addRelationship', from: 'person:uri-katz', to: 'Kiefer Druck', type: 'works_at' },
+  ])
+  const [, other] = Object.values(store.entities).filter(({ name }) => name === 'Uri Katz')
+  const add = (...ops: object[]) => {
+    replies.push(JSON.stringify(ops))
+    return createFromText(context, 'A note')
+  }
+  const phone = (entity: string) => ({ op: 'setAttribute', entity, key: 'phone', value: '0171 2345' })
+  const holders = async () =>
+    Object.values((await vault.getStore()).entities).flatMap(({ id, attributes }) =>
+      attributes.phone ? id : [],
+    )
+
+  expect(await add({ ...person, name: 'Lea' }, phone('Lea'), phone('Uri Katz'))).toMatchObject({
+    appliedOps: 0,
+    unclear: ['Uri Katz'],
+  })
+  expect(prompts[0]).toContain('Lea Sommer (person)')
+  expect(prompts[0]).toContain('Uri Katz (person; id: person:uri-katz; works_at Kiefer Druck)')
+  expect(prompts[0]).toContain(`Uri Katz (person; id: ${other!.id}; org: Silva Hotels)`)
+  expect(await holders()).toEqual([])
+
+  const { savedOps } = await add(phone('Lea'), phone(other!.id), phone('田中'), phone('Ben Okafor'))
+  expect(savedOps.map(op => 'entity' in op && op.entity)).toEqual([
+    'Lea Sommer',
+    'Uri Katz',
+    '田中 太郎',
+    'Ben Okafor',
+  ])
+  expect(await holders()).toEqual(['person:lea-sommer', 'person:田中太郎', other!.id, 'person:ben-okafor'])
+
+  replies.push(JSON.stringify([{ op: 'setAttribute', entity: 'Uri Katz', key: 'role', value: 'CFO' }]))
+  const { entities } = (await smartNote(context, other!.id, 'He is CFO now')).store
+  expect([entities['person:uri-katz'], entities[other!.id]].map(uri => uri?.attributes.role)).toEqual([
+    undefined,
+    'CFO',
   ])
 })
 
-test('a company in a note is nobody whose first name it has, nor is a newcomer', async () => {
+test('a company in a note is nobody whose first name it has', async () => {
   const { context, vault, replies } = openTestVault()
-  const people = ['Mercedes Lopez', 'Paris Cole', 'Lea Sommer']
+  const people = ['Mercedes Lopez', 'Paris Cole']
   await vault.applyEdit(people.map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const))
   const ops = [
     { op: 'upsertEntity', kind: 'org', name: 'Mercedes' },
     { op: 'setFact', subject: 'Mercedes', predicate: 'budget', object: '12,000' },
     { op: 'upsertEntity', kind: 'person', name: 'Lea Meyer' },
     { op: 'addRelationship', from: 'Lea Meyer', to: 'Paris', type: 'works_at' },
-    { op: 'setFact', subject: 'Lea', predicate: 'allergy', object: 'nuts' },
   ]
   replies.push(JSON.stringify(ops))
   const { store } = await createFromText(context, 'Lea Meyer of Paris has 12,000 from Mercedes.')
-  expect(Object.values(store.facts).map(({ subjectId }) => subjectId)).toEqual(['org:mercedes', 'person:lea'])
+  expect(Object.values(store.facts).map(({ subjectId }) => subjectId)).toEqual(['org:mercedes'])
   expect(Object.values(store.relationships).map(({ toId }) => toId)).toEqual(['org:paris'])
 })
 

@@ -1,9 +1,16 @@
 import { resolveEntity } from '../../../common/identity/entities.ts'
 import { nameWords, normalizeNameKey } from '../../../common/identity/name-key.ts'
-import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import { canonicalRelationType } from '../../../common/identity/relations.ts'
+import { entityById, resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
-import type { VaultEntityKind, VaultStore } from '../../../common/identity/vault-store.ts'
+import {
+  SELF_ID,
+  type VaultEntity,
+  type VaultEntityKind,
+  type VaultStore,
+} from '../../../common/identity/vault-store.ts'
 import { parseLlmJson } from '../../../common/language-model/model-json.ts'
+import { relationTargetKind } from '../../../common/memory/predicates.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { incomplete } from '../../ai/llm-answer.ts'
 import { parseOpsArray } from '../model/model-ops.ts'
@@ -14,40 +21,73 @@ import { EXTRACT_NOW } from './prompt-parts.ts'
 /** Turns a spoken or typed description into contacts. `changes` names the people and organisations in it. */
 export async function createFromText({ vault, model }: VaultContext, text: string) {
   const scope = vault.account()
-  const before = await vault.getStore(scope)
+  const known = await vault.getPromptStore(scope)
   const note = text.trim()
-  const reply = note && (await model.complete(buildNoteOpsPrompt(note, before), EXTRACT_NOW, scope.signal))
+  const reply = note && (await model.complete(buildNoteOpsPrompt(note, known), EXTRACT_NOW, scope.signal))
   if (note && !parseLlmJson(reply)) throw incomplete('The reply held no operations.')
-  const ops = withKnownNames(parseOpsArray(reply), before)
-  const store =
-    ops.length > 0 ? await vault.applyEdit(ops, 'voice-create', scope) : await vault.getStore(scope)
-  const changes = distinctValues(ops.map(op => (op.op === 'upsertEntity' ? op.name : null)))
-  return { appliedOps: ops.length, changes, store }
+  const { ops: clear, unclear } = withKnownContacts(parseOpsArray(reply), known)
+  // the user is asked to write it more clearly, and would have the rest twice
+  const ops = unclear.length > 0 ? [] : clear
+  const { store, savedOps } = await vault.applyRouted(ops, 'voice-create', scope)
+  const changes = distinctValues(withNames(ops, store).map(op => (op.op === 'upsertEntity' ? op.name : null)))
+  return { appliedOps: ops.length, changes, savedOps: withNames(savedOps, store), unclear, store }
 }
 
-/** "Lea" is the only Lea among the contacts and the note's newcomers. A company of that name is none of them. */
-function withKnownNames(ops: VaultOp[], store: VaultStore): VaultOp[] {
-  const named = ops.filter(op => op.op === 'upsertEntity')
-  const kinds = new Map(named.map(({ name, kind }) => [normalizeNameKey(name), kind]))
-  const newcomers = named.filter(({ name }) => !resolveEntityId(store, name))
-  const contacts = Object.values(store.entities).filter(({ archived }) => !archived)
-  const people = [...contacts, ...newcomers].filter(({ kind }) => kind === 'person')
-  const known = (name: string, kind: VaultEntityKind) => {
-    const key = normalizeNameKey(name)
-    if ((kinds.get(key) ?? kind) !== 'person' || resolveEntityId(store, name)) return name
-    const called = people.filter(
-      each => nameWords(each.name)[0] === key && normalizeNameKey(each.name) !== key,
-    )
-    return called.length === 1 ? called[0]!.name : name
-  }
-  return ops.map(op => {
-    const fields = Object.entries(op).map(([field, value]) => {
-      const isName = ['name', 'entity', 'subject', 'from', 'to'].includes(field)
-      const kind = field === 'to' ? 'org' : 'kind' in op && op.kind ? op.kind : 'person'
-      return [field, isName ? known(value, kind) : value]
-    })
-    return Object.fromEntries(fields) as VaultOp
+function mapReferences(op: VaultOp, map: (reference: string, field: string) => string): VaultOp {
+  const fields = Object.entries(op).map(([field, value]) => {
+    const isReference = ['name', 'entity', 'subject', 'from', 'to'].includes(field)
+    return [field, isReference ? map(value, field) : value]
   })
+  return Object.fromEntries(fields)
+}
+
+const withNames = (ops: readonly VaultOp[], store: VaultStore) =>
+  ops.map(op => mapReferences(op, reference => entityById(store, reference)?.name ?? reference))
+
+/**
+ * Refers to contacts by id, since two may share a name. `about` is the one whose note it is. "Lea" is the only Lea among
+ * the contacts and the note's newcomers, and a company of that name is none of them. Operations on a name that may mean
+ * several are left out, and the name is `unclear`.
+ */
+function withKnownContacts(given: readonly VaultOp[], store: VaultStore, about?: VaultEntity) {
+  const contacts = Object.values(store.entities).filter(({ archived }) => !archived)
+  const upserted = given.filter(op => op.op === 'upsertEntity')
+  const kinds = new Map(upserted.map(({ name, kind }) => [normalizeNameKey(name), kind]))
+  const newcomers = upserted
+    .filter(({ name }) => !resolveEntityId(store, name))
+    .map(({ name, kind }) => ({ id: name, name, kind }))
+  const meant = (reference: string, kind: VaultEntityKind) => {
+    const [id] = /(?:person|org|project|tool):[^\s();]+/.exec(reference) ?? []
+    if (id && entityById(store, id)) return [id]
+    const key = normalizeNameKey(reference)
+    const isNamed = (...names: string[]) => names.some(name => normalizeNameKey(name) === key)
+    if (about && isNamed(about.name, ...about.aliases)) return [about.id]
+    const isFirstName = ({ kind, name }: { kind: VaultEntityKind; name: string }) =>
+      kind === 'person' && nameWords(name)[0] === key && !isNamed(name)
+    const called =
+      [
+        contacts.filter(({ name }) => isNamed(name)),
+        contacts.filter(({ aliases }) => isNamed(...aliases)),
+        (kinds.get(key) ?? kind) === 'person' ? [...contacts, ...newcomers].filter(isFirstName) : [],
+      ].find(({ length }) => length > 0) ?? []
+    const ofKind = called.filter(each => each.kind === kind)
+    return (ofKind.length > 0 ? ofKind : called).map(each => each.id)
+  }
+  const unclear = new Set<string>()
+  const ops = given.flatMap(op => {
+    let isClear = true
+    const settled = mapReferences(op, (reference, field) => {
+      const isTarget = field === 'to' && op.op === 'addRelationship'
+      const kind = isTarget ? relationTargetKind(canonicalRelationType(op.type).type) : 'person'
+      const [id = reference, another] = meant(reference, 'kind' in op && op.kind ? op.kind : kind)
+      if (another) unclear.add(reference)
+      isClear &&= !another
+      // the id would become one of the user's names
+      return id === SELF_ID ? store.entities[SELF_ID]!.name : id
+    })
+    return isClear ? settled : []
+  })
+  return { ops, unclear: [...unclear] }
 }
 
 /** Saves an entry's notes and takes over what they state. The notes are saved also when the model fails. */
@@ -60,15 +100,14 @@ export async function smartNote({ vault, model }: VaultContext, reference: strin
 
   let ops: VaultOp[] = []
   try {
-    const prompt = buildEntryNotesPrompt(entity, await vault.getPromptStore(scope), note.trim())
-    if (note.trim()) ops = parseOpsArray(await model.complete(prompt, EXTRACT_NOW, scope.signal))
+    const known = await vault.getPromptStore(scope)
+    const prompt = buildEntryNotesPrompt(entity, known, note.trim())
+    const reply = note.trim() && (await model.complete(prompt, EXTRACT_NOW, scope.signal))
+    ops = withKnownContacts(parseOpsArray(reply), known, entity).ops
   } catch (error) {
     console.warn('[Vault] smart-note extraction failed (raw note still saved):', error)
   }
   const { changes, savedOps } = await vault.applyRouted(ops, 'manual', scope)
-  return {
-    changes,
-    savedOps,
-    store: await vault.applyEdit([{ op: 'setNote', entity: entity.id, note }], 'manual', scope),
-  }
+  const store = await vault.applyEdit([{ op: 'setNote', entity: entity.id, note }], 'manual', scope)
+  return { changes, savedOps: withNames(savedOps, store), store }
 }

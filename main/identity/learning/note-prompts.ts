@@ -1,14 +1,25 @@
+import { nameWords } from '../../../common/identity/name-key.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
-import { attributeText } from '../model/vault-digest.ts'
+import { attributeText, outgoingLinks } from '../model/vault-digest.ts'
 import { ARRAY_ONLY, NO_NESTING, ownershipLine, SHAPES } from './prompt-parts.ts'
 
 const NOTE_CHARS = 4_000
 
-const knownEntries = (entities: VaultEntity[]) => [
-  'OTHER ENTRIES ALREADY IN THE VAULT (use these exact names when linking; upsert only entities that are not in this list):',
-  entities.map(({ name, kind }) => `${name} (${kind})`).join(', ') || '(none)',
-]
+/** What tells people of one first name apart stands beside them, since a note may say "Uri from Kiefer". */
+function knownEntries(store: VaultStore, entities: VaultEntity[]): string[] {
+  const linksOf = outgoingLinks(store, () => '?')
+  const namesakes = Map.groupBy(entities, ({ name }) => nameWords(name)[0])
+  const entries = entities.map(({ id, name, kind, attributes }) => {
+    const shared = namesakes.get(nameWords(name)[0])!.length > 1
+    const details = shared ? [`id: ${id}`, attributeText(attributes), linksOf(id)] : []
+    return `${name} (${[kind, ...details].filter(Boolean).join('; ')})`
+  })
+  return [
+    'OTHER ENTRIES ALREADY IN THE VAULT (use these exact names when linking; upsert only entities that are not in this list). When several share a name, write the id of the one whom the note means, or only the name when the note does not tell which:',
+    entries.join(', ') || '(none)',
+  ]
+}
 
 export function buildNoteOpsPrompt(note: string, store: VaultStore): string {
   return [
@@ -23,7 +34,7 @@ export function buildNoteOpsPrompt(note: string, store: VaultStore): string {
     '',
     'Do not invent anything. For a vague note that names nobody, return [].',
     '',
-    ...knownEntries(Object.values(store.entities)),
+    ...knownEntries(store, Object.values(store.entities)),
     '',
     `${ARRAY_ONLY} The allowed shapes:`,
     SHAPES.upsertEntity,
@@ -59,7 +70,10 @@ export function buildEntryNotesPrompt(entity: VaultEntity, store: VaultStore, no
     `- facts: ${facts.join('; ') || '(none)'}`,
     `- connections: ${connections.join('; ') || '(none)'}`,
     '',
-    ...knownEntries(Object.values(store.entities).filter(other => other.id !== id)),
+    ...knownEntries(
+      store,
+      Object.values(store.entities).filter(other => other.id !== id),
+    ),
     '',
     'CAPTURE from the note:',
     `- A role or title change: {"op":"setAttribute","entity":${quoted},"key":"role","value":"…"}; the same shape for details such as location, email or phone.`,

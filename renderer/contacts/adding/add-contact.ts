@@ -1,7 +1,9 @@
 import type { IpcResult } from '../../../bridge/contract.ts'
 import { entityById, resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import { savedChangesText } from '../../ask/chat/answer-text.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
+import { recordedTexts } from '../../memory/display/recorded-texts.ts'
 import type { Translate } from '../../texts/language.tsx'
 import { refusalText } from '../../texts/refusal.ts'
 import { changeVault } from '../change-vault.ts'
@@ -44,10 +46,14 @@ export async function addContact({ route, input }: QuickInputRoute, t: Translate
   const request = bridge()?.vault.createFromText(input)
   const reply = await changeVault(request)
   if (!reply) return failure(request)
-  const count = reply.changes.length
-  return count > 0
-    ? { kind: 'success', message: t('add.addedItems', { count }) }
-    : { kind: 'error', message: t('add.nothingFound') }
+  const [name] = reply.unclear
+  if (name) return { kind: 'error', message: t('add.whichOne', { name }) }
+  if (reply.appliedOps === 0) return { kind: 'error', message: t('add.nothingFound') }
+  const saved = recordedTexts(reply.savedOps, t)
+  return {
+    kind: 'success',
+    message: saved.length > 0 ? savedChangesText(saved, t) : t('add.knownDetails'),
+  }
 }
 
 async function failure(request: Promise<IpcResult<unknown>> | undefined): Promise<AddResult> {

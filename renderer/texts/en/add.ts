@@ -16,8 +16,9 @@ export const add = {
   hiddenPerson: 'You removed {name} from Contacts. Open the page to restore the contact.',
   knownPerson: '{name} is already in Contacts.',
   createdPerson: 'Created {name}.',
-  addedItems: 'Added {count} items.',
-  nothingFound: 'Found nothing to add. Enter more detail, or choose to create the person.',
+  knownDetails: 'This is already in Contacts.',
+  whichOne: 'Which {name}? Several contacts have this name. Add the full name or the company.',
+  nothingFound: 'Found nothing to add. Enter a name or more detail.',
   failed: 'Nothing was added.',
 
   startVoiceInput: 'Start voice input',

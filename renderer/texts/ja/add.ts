@@ -18,8 +18,9 @@ export const add: typeof English = {
   hiddenPerson: '{name}は連絡先から外されています。ページを開くと元に戻せます。',
   knownPerson: '{name}さんはすでに連絡先にいます。',
   createdPerson: '{name}さんを作成しました。',
-  addedItems: '{count}件追加しました。',
-  nothingFound: '追加できる内容が見つかりませんでした。詳しく入力するか、人物の作成を選んでください。',
+  knownDetails: 'この内容はすでに連絡先にあります。',
+  whichOne: '「{name}」に当てはまる連絡先が複数あります。フルネームか会社名を加えてください。',
+  nothingFound: '追加できる内容が見つかりませんでした。名前または詳しい情報を入力してください。',
   failed: '追加できませんでした。',
 
   startVoiceInput: '音声入力を開始',
