@@ -706,6 +706,18 @@ test('of two people with one name, each owes what they promised', async () => {
   ])
 })
 
+test.each([
+  ['until April', '2026-04', '2026-04-30'],
+  ['until 2028', '2028', '2028-12-31'],
+  ['no longer, since this month', '2026-03', '2026-03'],
+])('who works somewhere %s does so to the end of it', async (words, told, end) => {
+  const { ctx, db, hold } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Acme' }])
+  const job = { from: 'Bo Chen', to: 'Acme', type: 'works_at', valid_to: told }
+  await hold('m', 5, ['Bo Chen', `I work at Acme ${words}`, 'relations', job])
+  expect(db.column('SELECT valid_to FROM relations')).toEqual([end])
+})
+
 test('"Which Thomas?" also settles to whom something was promised', async () => {
   const { ctx, db, hold, summaries, decide } = await scripted()
   for (const name of ['Thomas Berg', 'Thomas Vik'])

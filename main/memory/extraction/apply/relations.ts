@@ -1,6 +1,7 @@
 import { relationTargetKind } from '../../../../common/memory/predicates.ts'
 import type { ProposedRelation } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import { lastDayOf } from '../../../../common/memory/validity.ts'
 import { dayOf } from '../../db/times.ts'
 import { soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { mayBeName } from '../../rules/plausible-names.ts'
@@ -35,7 +36,9 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
     isHearsayAboutUser(run, from.id, evidence)
   )
     return 'skipped'
-  const validTo = relation.validTo === 'now' ? dayOf(run.observedAt) : relation.validTo
+  const today = dayOf(run.observedAt)
+  const told = relation.validTo === 'now' ? today : relation.validTo
+  const validTo = told && told > today ? lastDayOf(told) : told
   if (run.meeting && [from, to].some(({ unknownName }) => unknownName && !mayBeName(unknownName)))
     return 'skipped'
   const quotes = evidence.map(({ quote }) => quote)
