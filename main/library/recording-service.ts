@@ -125,15 +125,15 @@ export class RecordingService {
     return this.#beforeNewMeeting(meetingId, ownerUserId, accessLike)
   }
 
-  getSavePath(): string {
-    return this.#options.settings.get('defaultSavePath') || this.#options.defaultSaveFolder
+  getSavePath(userId = this.#register.userId): string {
+    return this.#options.settings.get('defaultSavePath', userId) || this.#options.defaultSaveFolder
   }
 
   /** Made when it isn't there, unless it has meetings: then its disk is away, and they would be hidden later. */
-  async ensureSaveDirectory(): Promise<string> {
-    const path = this.getSavePath()
+  async ensureSaveDirectory(userId = this.#register.userId): Promise<string> {
+    const path = this.getSavePath(userId)
     if (await exists(path)) return path
-    const entries = await this.#register.index.loadIndex(this.#register.userId)
+    const entries = await this.#register.index.loadIndex(userId)
     const isUsed = entries.some(({ folder_path }) => dirname(folder_path) === path)
     if (isUsed) await checkConnected(path)
     // the documents folder may well have nothing else
@@ -156,9 +156,9 @@ export class RecordingService {
   ): Promise<string> {
     checkMeetingId(meetingId)
     const { saveDir, folderName = getMeetingFolderName(metadata.date) } = options
-    const wanted = join(saveDir ?? (await this.ensureSaveDirectory()), folderName)
+    const ownerUserId = this.unfinished.ownerOf(meetingId)
+    const wanted = join(saveDir ?? (await this.ensureSaveDirectory(ownerUserId)), folderName)
     return this.#register.withMeetingLock(meetingId, async () => {
-      const ownerUserId = this.unfinished.ownerOf(meetingId)
       const isSaved = options.onlyNew && (await this.#register.savedFolder(meetingId, ownerUserId))
       if (isSaved) return isSaved
       const owner = this.#register.ownerOf(ownerUserId)

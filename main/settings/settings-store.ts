@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { legacyPrimaryLanguages } from '../../common/languages.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
 import { SECRET_SLOTS, type SecretSlot, type Settings } from '../../common/settings.ts'
-import { isRecord, ownValue } from '../../common/values.ts'
+import { fieldsOf, isRecord, ownValue } from '../../common/values.ts'
+import { readPrivateJson } from '../accounts/private-file.ts'
 import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
 
 /** Seals the user's service keys where the system has a key ring. */
@@ -15,7 +16,7 @@ interface SecretSealer {
 }
 
 interface SettingsOptions {
-  file: string
+  userData: string
   defaults: Record<string, unknown>
   sealer: SecretSealer
   buildKeys: Partial<Record<SecretSlot, string>>
@@ -24,6 +25,9 @@ interface SettingsOptions {
 /** Written by builds whose keys can't be opened any more: such a value counts as no key. */
 const ENCRYPTED_KEY_PREFIX = 'encrypted:'
 const SEALED_KEY_PREFIX = 'sealed:v1:'
+
+/** A folder belongs to the account that chose it: on a shared computer, another one's meetings must not go there. */
+const ACCOUNT_KEYS = ['defaultSavePath', 'obsidianVaultPath', 'obsidianLastSync']
 
 const renamedKeys = { openrouterApiKey: 'llmApiKey', sonioxApiKey: 'sttApiKey' }
 const droppedKeys = ['liveEngine', 'transcriptVerification', 'reconciliationLlmModel']
@@ -80,20 +84,45 @@ function migrateSettings(stored: Record<string, unknown>): Record<string, unknow
   return settings
 }
 
+const settingsFile = (userData: string) => join(userData, 'pellwyn-settings.json')
+const accountFile = (userData: string, userId: string | null) =>
+  join(userData, `account-settings-${userId ?? 'anonymous'}.json`)
+
+/** Older builds had one choice for everybody: it stays with the account that was here last. */
+async function handOver(userData: string, settings: Record<string, unknown>): Promise<void> {
+  const shared = Object.entries(settings).filter(([key]) => ACCOUNT_KEYS.includes(key))
+  if (!shared.length) return
+  let last = { userId: '', time: 0 }
+  for (const name of await readdir(userData)) {
+    const userId = /^memory-([\w-]+)\.sqlite/.exec(name)?.[1]
+    const time = userId ? (await stat(join(userData, name))).mtimeMs : 0
+    if (userId && time > last.time) last = { userId, time }
+  }
+  if (!last.userId) return
+  const own = Object.fromEntries(shared)
+  await changeJsonFile(accountFile(userData, last.userId), isRecord, stored => ({ ...own, ...stored }))
+  for (const [key] of shared) delete settings[key]
+}
+
 /**
- * The user's choices, in one file that only the user can read. Reading is immediate; a write is in effect at
- * once and its promise tells whether it reached the disk. If it didn't, the old value is back.
+ * The user's choices, in files that only the user can read: one for the computer, and one for each account. Reading is
+ * immediate; a write is in effect at once and its promise tells whether it reached the disk. If it didn't, the old
+ * value is back.
  */
 export class SettingsStore {
   readonly #options: SettingsOptions
   /** Cached by stored value, so a key that was replaced meanwhile is never returned. */
   readonly #openedKeys = new Map<SecretSlot, { stored: unknown; key: string | null }>()
   #onKeyChange: () => Promise<void> = async () => {}
-  #values: Record<string, unknown>
+  readonly #file: string
+  /** What each file holds. */
+  readonly #values = new Map<string, Record<string, unknown>>()
+  #userId: string | null = null
 
   private constructor(options: SettingsOptions, values: Record<string, unknown>) {
     this.#options = options
-    this.#values = values
+    this.#file = settingsFile(options.userData)
+    this.#values.set(this.#file, values)
   }
 
   static async open(
@@ -103,23 +132,28 @@ export class SettingsStore {
     buildKeys: Partial<Record<SecretSlot, string>> = {},
     models = DEFAULT_MODELS,
   ): Promise<SettingsStore> {
-    const file = join(userData, 'pellwyn-settings.json')
-    const stored = (await readJsonFile(file, isRecord)) ?? {}
+    const stored = (await readJsonFile(settingsFile(userData), isRecord)) ?? {}
     const values = migrateSettings(stored)
+    await handOver(userData, values)
     const defaults = { ...defaultSettings(savePath, models) }
-    const store = new SettingsStore({ file, defaults, sealer, buildKeys }, values)
-    if (JSON.stringify(stored) !== JSON.stringify(values)) await store.#save()
+    const store = new SettingsStore({ userData, defaults, sealer, buildKeys }, values)
+    if (JSON.stringify(stored) !== JSON.stringify(values)) await store.#save(store.#file)
     return store
   }
 
-  get<Key extends keyof Settings>(key: Key): Settings[Key] {
-    return this.read(key) as Settings[Key]
+  followAccount(userId: string | null): void {
+    this.#userId = userId
+  }
+
+  /** `userId` is for what an account began that has signed out since. */
+  get<Key extends keyof Settings>(key: Key, userId = this.#userId): Settings[Key] {
+    return this.read(key, userId) as Settings[Key]
   }
 
   /** Any key, also one that this build doesn't know. */
-  read(key: string): unknown {
-    if (Object.hasOwn(this.#values, key)) return this.#values[key]
-    return ownValue(this.#options.defaults, key)
+  read(key: string, userId = this.#userId): unknown {
+    const values = this.#valuesIn(this.#fileOf(key, userId))
+    return Object.hasOwn(values, key) ? values[key] : ownValue(this.#options.defaults, key)
   }
 
   async set<Key extends keyof Settings>(key: Key, value: Settings[Key]): Promise<void> {
@@ -133,7 +167,8 @@ export class SettingsStore {
 
   /** Everything but the user's service keys. */
   getAll(): Settings {
-    const all = { ...this.#options.defaults, ...this.#values }
+    const all = { ...this.#options.defaults, ...this.#valuesIn(this.#file) }
+    for (const key of ACCOUNT_KEYS) all[key] = this.read(key)
     for (const slot of SECRET_SLOTS) delete all[slot]
     return all as unknown as Settings
   }
@@ -145,7 +180,7 @@ export class SettingsStore {
       sealed ? SEALED_KEY_PREFIX + (await this.#options.sealer.seal(value)) : value || undefined,
     )
     // the backup is the file as it was before, with the earlier key
-    await rm(`${this.#options.file}.bak`, { force: true })
+    await rm(`${this.#file}.bak`, { force: true })
     await this.#onKeyChange()
   }
 
@@ -156,7 +191,7 @@ export class SettingsStore {
 
   async getApiKey(slot: SecretSlot): Promise<string | null> {
     if (this.#options.buildKeys[slot]) return this.#options.buildKeys[slot]
-    const stored = this.#values[slot]
+    const stored = this.#valuesIn(this.#file)[slot]
     const known = this.#openedKeys.get(slot)
     if (known && known.stored === stored) return known.key
     const key = await this.#openKey(stored)
@@ -165,7 +200,7 @@ export class SettingsStore {
   }
 
   hasApiKey(slot: SecretSlot): boolean {
-    return Boolean(this.#options.buildKeys[slot] || this.#values[slot])
+    return Boolean(this.#options.buildKeys[slot] || this.#valuesIn(this.#file)[slot])
   }
 
   async #openKey(stored: unknown): Promise<string | null> {
@@ -179,19 +214,31 @@ export class SettingsStore {
     }
   }
 
+  #fileOf(key: string, userId = this.#userId): string {
+    return ACCOUNT_KEYS.includes(key) ? accountFile(this.#options.userData, userId) : this.#file
+  }
+
+  #valuesIn(file: string): Record<string, unknown> {
+    const values = this.#values.get(file) ?? fieldsOf(readPrivateJson(file))
+    this.#values.set(file, values)
+    return values
+  }
+
   async #change(key: string, value: unknown): Promise<void> {
-    const before = ownValue(this.#values, key)
-    this.#values = withValue(this.#values, key, value)
+    const file = this.#fileOf(key)
+    const before = ownValue(this.#valuesIn(file), key)
+    const put = (value: unknown) => this.#values.set(file, withValue(this.#valuesIn(file), key, value))
+    put(value)
     try {
-      await this.#save()
+      await this.#save(file)
     } catch (error) {
-      if (ownValue(this.#values, key) === value) this.#values = withValue(this.#values, key, before)
+      if (ownValue(this.#valuesIn(file), key) === value) put(before)
       throw error
     }
   }
 
-  async #save(): Promise<void> {
-    await changeJsonFile(this.#options.file, isRecord, () => this.#values, { backup: true })
+  async #save(file: string): Promise<void> {
+    await changeJsonFile(file, isRecord, () => this.#valuesIn(file), { backup: true })
   }
 }
 

@@ -232,7 +232,10 @@ export async function createServices(
   const subsystems: Subsystem[] = [
     { quit: jsonFilesWritten },
     usage,
-    { registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs) },
+    {
+      registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs),
+      followAccount: ({ userId }) => settings.followAccount(userId),
+    },
     createLogsSubsystem({ folders, dialogs }),
     createLibrarySubsystem({
       ...shared,
