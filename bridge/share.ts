@@ -12,5 +12,7 @@ export const share = {
   get: request<[meetingId: string], ShareInfo | null>(),
   /** Returns the link at once; it opens nothing until `create` has run. A link from elsewhere comes without its key. */
   prepare: request<[meetingId: string], ShareInfo>(),
+  /** Ends the link, and returns another one as `prepare` does. */
+  remove: request<[meetingId: string], ShareInfo>(),
   import: request<[link: string], ShareImportResult>(),
 }

@@ -48,6 +48,7 @@ export function createSharingSubsystem(deps: SharingDeps) {
         refresh: meetingId => shares.refreshShare(meetingId),
         get: meetingId => shares.getShare(meetingId),
         prepare: meetingId => shares.prepareShare(meetingId),
+        remove: meetingId => shares.removeShare(meetingId),
         import: link => importer.importFromUrl(textOf(link)),
       })
       handle('e2ee', { revokeOldShares: () => shares.revokeOldShares() })

@@ -1,4 +1,5 @@
 import { Check, Link, Share2 } from 'lucide-react'
+import { useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -30,6 +31,7 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
     useShareLink(meetingId)
   const [includeAudio, setIncludeAudio] = useStoredFlag('shareIncludeAudio')
   const [wantsVideo, setIncludeVideo] = useStoredFlag('shareIncludeVideo')
+  const [asksToRemove, setAsksToRemove] = useState(false)
   const includeVideo = wantsVideo && hasVideo
   const medium = includeVideo ? 'Video' : includeAudio && 'Audio'
   const expiresAt = share?.expires_at
@@ -114,13 +116,30 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
           {link}
         </p>
       )}
+      {actions.isPublished && !creating && !asksToRemove && (
+        <Button variant="ghost" size="sm" onClick={() => setAsksToRemove(true)}>
+          {t('review.removeLink')}
+        </Button>
+      )}
+      {asksToRemove && (
+        <>
+          <p className={styles.note} role="alert">
+            {t('review.removeLinkNote')}
+          </p>
+          <ConfirmButtons
+            confirmLabel={t('review.removeLink')}
+            onConfirm={() => void actions.removeLink().then(() => setAsksToRemove(false))}
+            onClose={() => setAsksToRemove(false)}
+          />
+        </>
+      )}
       {creating && (
         <p className={styles.progress} role="status">
           <Spinner />
           {t(medium ? `review.uploading${medium}` : 'review.savingShare')}
         </p>
       )}
-      {!creating && !error && medium && link && share?.password_protected !== undefined && (
+      {!creating && !error && medium && link && (
         <p className={styles.note}>{t(`review.linkWorks${medium}`)}</p>
       )}
       {error && <Message kind="error">{error}</Message>}

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ShareInfo, ShareOptions } from '../../common/share.ts'
+import { isPublishedHere, type ShareInfo, type ShareOptions } from '../../common/share.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -82,9 +82,20 @@ export function useShareLink(meetingId: string) {
     if (result.data.url !== early) await copy(result.data.url)
   }
 
-  const link = knownLink(share, choices, Date.now())
+  async function removeLink(): Promise<void> {
+    setError(null)
+    const result = await resultOf(bridge()?.share.remove(meetingId))
+    if (!result.success) return setError(failureReason(result) || t('failures.removeLink'))
+    if (share) void takeBack(share.url).catch(() => {})
+    setOtherLink(null)
+    setQueryData(key, result.data)
+  }
+
+  const isPublished = isPublishedHere(share)
+  // one that would only work after the next upload must not be copied by hand
+  const link = isPublished && knownLink(share, { ...choices, expiry: null }, Date.now())
   return {
-    ...{ share, choices, creating, error, prepare, createShareLink },
+    ...{ share, choices, creating, error, prepare, createShareLink, isPublished, removeLink },
     mustReplace: otherLink === 'asking',
     keepLink: () => setOtherLink('kept'),
     link: !otherLink && link && withLangParam(link, lang),

@@ -70,6 +70,22 @@ test("a link becomes one meeting under the sharer's name, also when it is import
   expect(Object.keys((await ben.vault.getStore()).entities)).toHaveLength(2)
 })
 
+test('a link that was removed opens nothing, also after another device publishes the meeting again', async () => {
+  const { ann, ben, device } = await annAndBen()
+  const expiresAt = '2099-01-01T00:00:00.000Z'
+  const { url } = await ann.shares.createShare('m1', { expiresAt })
+  await ann.syncMeetings()
+  const laptop = sharingOn(device('laptop'))
+  await laptop.syncMeetings()
+  const prepared = await laptop.shares.removeShare('m1')
+  const refused = (link: string) => expect(ben.importer.importFromUrl(link)).rejects.toThrow('not found')
+  for (const link of [url, prepared.url]) await refused(link)
+  const again = await ann.shares.createShare('m1')
+  expect(again.expires_at).toBe(expiresAt)
+  await refused(url)
+  await ben.importer.importFromUrl(again.url)
+})
+
 test('a password takes a new key, and publishing again keeps password, expiry and the uploaded recording', async () => {
   const { ann, router } = await annAndBen()
   const expiresAt = '2099-01-01T00:00:00.000Z'

@@ -57,11 +57,24 @@ export class ShareService {
     if (known) return known
     return this.#lock.run(meetingId, async () => {
       const existing = await this.getShare(meetingId)
-      if (existing) return existing
-      const share = { share_id: randomUUID(), shared_at: new Date().toISOString() }
-      const info = this.#withUrl({ ...share, share_key: base64UrlEncode(newShareKey()) })
-      await this.#deps.recordings.saveShareInfo(meetingId, info)
-      return info
+      return existing ?? this.#prepareAnew(meetingId)
+    })
+  }
+
+  async #prepareAnew(meetingId: string, { expires_at }: Partial<ShareInfo> = {}): Promise<ShareInfo> {
+    const share = { share_id: randomUUID(), shared_at: new Date().toISOString(), expires_at }
+    const info = this.#withUrl({ ...share, share_key: base64UrlEncode(newShareKey()) })
+    await this.#deps.recordings.saveShareInfo(meetingId, info)
+    return info
+  }
+
+  /** Ends the link for everybody who has it. The next one has nothing in common with it. */
+  removeShare(meetingId: string): Promise<ShareInfo> {
+    const scope = this.#deps.account()
+    return this.#lock.run(meetingId, async () => {
+      const info = await this.#deps.recordings.getShareInfo(meetingId)
+      if (info) await this.#deps.api.revokeShare(scope, info.share_id)
+      return this.#prepareAnew(meetingId)
     })
   }
 
@@ -70,8 +83,11 @@ export class ShareService {
     const scope = this.#deps.account()
     return this.#lock.run(meetingId, async () => {
       const info = await this.#deps.recordings.getShareInfo(meetingId)
-      if (info && !options.replace && (await this.#publishedCopy(info)) === 'other')
-        throw new CodedError('other_link')
+      const published = info && !options.replace && (await this.#publishedCopy(info))
+      if (published === 'other') throw new CodedError('other_link')
+      // removed on another device: whoever has that link must not get in again
+      if (published === 'none' && isPublishedHere(info) && !info.password_protected)
+        await this.#prepareAnew(meetingId, info)
       return this.#create(scope, meetingId, options)
     })
   }
@@ -90,10 +106,11 @@ export class ShareService {
   }
 
   /** Another device may have revoked the link since, or published it with a password and under a new key. */
-  async #publishedCopy({ share_id, share_key }: ShareInfo): Promise<'own' | 'other' | 'none'> {
+  async #publishedCopy({ share_id, share_key }: ShareInfo): Promise<'own' | 'other' | 'none' | 'expired'> {
     const key = keyFromText(share_key)
     const { ok, status, body } = await this.#deps.api.fetchEnvelope(share_id)
-    if (status === 404 || status === 410) return 'none'
+    if (status === 404) return 'none'
+    if (status === 410) return 'expired'
     if (!ok) throw new Error(`Share lookup failed (${status})`)
     if (!key || !isSealedEnvelope(body)) return 'other'
     return openSealedJson(key, body.enc_payload, aadShare(share_id)).then(

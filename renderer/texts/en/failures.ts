@@ -5,6 +5,7 @@ export const failures = {
   summary: 'Could not generate the summary.',
   summaryAfterRename: 'Could not update the summary after the rename.',
   shareLink: 'Could not create the share link.',
+  removeLink: 'The link could not be removed and still works. Try again.',
   newTranscript: 'The new transcript was not saved.',
   forgetVoice: 'Could not forget this voice.',
   correction: 'Could not save the correction.',

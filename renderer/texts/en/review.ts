@@ -30,6 +30,8 @@ export const review = {
   otherLink:
     'This meeting already has another link, perhaps made on another device. If you replace it, it stops working for everyone who has it, and its password and expiry end.',
   replaceLink: 'Replace link',
+  removeLink: 'Remove link',
+  removeLinkNote: 'The link stops working for everyone who has it.',
   uploadingVideo: 'Uploading video in the background…',
   uploadingAudio: 'Uploading audio in the background…',
   savingShare: 'Saving…',

@@ -7,6 +7,7 @@ export const failures: typeof English = {
   summary: '要約を作成できませんでした。',
   summaryAfterRename: '名前の変更を要約に反映できませんでした。',
   shareLink: '共有リンクを作成できませんでした。',
+  removeLink: 'リンクを削除できなかったため、まだ開ける状態です。もう一度お試しください。',
   newTranscript: '新しい文字起こしは保存されませんでした。',
   forgetVoice: 'この声を削除できませんでした。',
   correction: '修正を保存できませんでした。',

@@ -33,6 +33,8 @@ export const review: typeof English = {
   otherLink:
     'この会議には、別のデバイスなどで作成したリンクがすでにあります。置き換えると、そのリンクは誰も開けなくなり、パスワードと有効期限も無効になります。',
   replaceLink: 'リンクを置き換える',
+  removeLink: 'リンクを削除',
+  removeLinkNote: 'このリンクを持っている人は、誰も開けなくなります。',
   uploadingVideo: '画面録画をバックグラウンドでアップロード中…',
   uploadingAudio: '録音をバックグラウンドでアップロード中…',
   savingShare: '保存中…',
