@@ -1,4 +1,4 @@
-import { formatClock, localDay } from '../../../common/clock.ts'
+import { formatClock } from '../../../common/clock.ts'
 import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
 import { formatTimestamp } from '../../../common/transcript/transcript-text.ts'
 import { parseJson } from '../../../common/values.ts'
@@ -22,21 +22,19 @@ export function meetingIdOf(note: string): string | null {
   return value ? String(parseJson(value) ?? value.replace(/^'|'$/g, '')) : null
 }
 
-/** Of a note that the export wrote. */
-export function titleOf(note: string): string {
-  return String(parseJson(/^title: (.+)$/m.exec(note)?.[1] ?? '') ?? '')
-}
-
-export function renderObsidianNote(data: MeetingData, people: AttendeeInfo): string {
-  const { meeting_id, date, duration_seconds, languages_detected, speakers = [] } = data.metadata
+export function renderObsidianNote(
+  data: MeetingData,
+  people: AttendeeInfo,
+  { day, time }: { day: string; time: string },
+): string {
+  const { meeting_id, duration_seconds, languages_detected, speakers = [] } = data.metadata
   const title = data.metadata.title || 'Untitled'
-  const time = new Date(date).toTimeString().slice(0, 5)
   const duration = durationText(duration_seconds)
   const list = (texts: readonly string[] = []) => `[${texts.map(yamlScalar).join(', ')}]`
   const header = [
     '---',
     `title: ${yamlScalar(title)}`,
-    `date: ${localDay(date)}`,
+    `date: ${day}`,
     `time: ${yamlScalar(time)}`,
     `duration: ${yamlScalar(duration)}`,
     `attendees: ${list(people.attendees)}`,
@@ -50,7 +48,7 @@ export function renderObsidianNote(data: MeetingData, people: AttendeeInfo): str
   const section = (heading: string, text: string) => (text ? [`## ${heading}`, text] : [])
   const paragraphs = [
     `# ${title}`,
-    `**${localDay(date)} ${time} · ${duration} · ${people.participants.join(', ') || mainText('obsidian.unknownParticipants')}**`,
+    `**${day} ${time} · ${duration} · ${people.participants.join(', ') || mainText('obsidian.unknownParticipants')}**`,
     ...section(mainText('obsidian.summary'), summaryForExport(data.summary)),
     ...section(mainText('obsidian.notes'), renderNotesMarkdown(data.notes, speakers)),
     `## ${mainText('obsidian.transcript')}`,

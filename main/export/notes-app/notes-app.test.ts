@@ -4,15 +4,17 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { basename, dirname, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { parse } from 'yaml'
 import type { MeetingData, MeetingMetadata, MeetingNotes } from '../../../common/meeting.ts'
+import { SUMMARY_PLACEHOLDER } from '../../../common/summary/summary-placeholder.ts'
 import { AccountTracker } from '../../basics/account-scope.ts'
 import { indexEntry } from '../../library/meeting-folder.ts'
 import { inferAttendees, isExportEligible, ownerOf } from './attendees.ts'
@@ -43,13 +45,10 @@ function meeting(meeting_id: string, changes: Partial<MeetingMetadata> = {}): Me
 }
 
 function open(...meetings: MeetingData[]) {
-  const userData = mkdtempSync(join(tmpdir(), 'tavrine-notes-'))
-  onTestFinished(() => rmSync(userData, { recursive: true, force: true }))
-  const vault = join(userData, 'vault')
-  mkdirSync(vault)
+  const vault = mkdtempSync(join(tmpdir(), 'tavrine-notes-'))
+  onTestFinished(() => rmSync(vault, { recursive: true, force: true }))
   const stored: Record<string, unknown> = { obsidianVaultPath: vault }
   const exporter = new ObsidianExporter({
-    userData,
     settings: { get: (key: string) => stored[key], set: async () => {} } as ObsidianDeps['settings'],
     recordings: {
       getMeetingData: async id => meetings.find(({ metadata }) => metadata.meeting_id === id) ?? null,
@@ -59,7 +58,9 @@ function open(...meetings: MeetingData[]) {
     account: new AccountTracker().current,
     owner: async () => owner,
   })
-  return { userData, vault, exporter, read: (path: string) => readFileSync(join(vault, path), 'utf8') }
+  const read = (path: string) => readFileSync(join(vault, path), 'utf8')
+  const notes = () => readdirSync(join(vault, 'Meetings')).map(name => name.slice(11, -3))
+  return { vault, exporter, read, notes }
 }
 
 test('a meeting becomes a note, linked from its attendee but not from the user', async () => {
@@ -84,51 +85,100 @@ test("neither another meeting's note nor the user's own is overwritten, and no l
   expect(statSync(join(vault, 'People/Dana.md')).mode & 0o777).toBe(0o600)
 })
 
-test('a note follows its meeting until the user edits it; then news goes into a note beside it', async () => {
-  const data = meeting('a')
-  const { userData, vault, exporter, read } = open(data)
-  const [first, second] = ['Meetings/2026-03-04 Plan.md', 'Meetings/2026-03-04 Plan (2).md']
-  async function exportWith(summary: string): Promise<number> {
-    data.summary = summary
-    await exporter.syncMeeting('a')
-    return readdirSync(join(vault, 'Meetings')).length
-  }
-  await exportWith('Draft.')
-  expect(await exportWith('Final.')).toBe(1)
-  expect(read(first)).toContain('Final.')
+test('a note comes when its texts are written, and takes its title and all links along until the user edits it', async () => {
+  const data = meeting('a', { title: 'Meeting [1]' })
+  const { vault, exporter, read, notes } = open(data)
+  const [summary, { text }] = [data.summary, data.utterances[0]!]
+  Object.assign(data, { summary: SUMMARY_PLACEHOLDER })
+  expect(await exporter.syncMeeting('a')).toMatchObject({ reason: 'not written' })
+  Object.assign(data, { summary, utterances: [{ ...data.utterances[0], text: text.repeat(500) }] })
+  expect(await exporter.syncMeeting('a')).toMatchObject({ reason: 'not written' })
+  data.notes = { source: 'consolidated', sections: [] } as unknown as MeetingNotes
+  await exporter.syncMeeting('a')
+  expect(notes()).toEqual(['Meeting 1'])
 
-  const edited = `${read(first)}Call Dana back.\n`
-  writeFileSync(join(vault, first), edited)
-  expect(await exportWith('Final.')).toBe(1)
-  expect(await exportWith('Revised.')).toBe(2)
-  // as on another computer that shares the vault
-  rmSync(join(userData, 'exported-notes'), { recursive: true })
-  expect(await exportWith('Revised.')).toBe(2)
-  expect(await exportWith('Revised again.')).toBe(2)
-  expect(read(first)).toBe(edited)
-  expect(read(second)).toContain('Revised again.')
-})
-
-test('an automatic title takes the note and its links along; an edited note and a renamed meeting keep theirs', async () => {
-  const data = meeting('a', { title: 'Meeting [1]', title_source: 'auto' })
-  const { vault, exporter, read } = open(data)
-  async function notesAfter(title: string, title_source: 'auto' | 'user' = 'auto') {
-    Object.assign(data.metadata, { title, title_source })
-    await exporter.syncMeeting('a')
-    return readdirSync(join(vault, 'Meetings')).map(name => name.slice(11, -3))
-  }
-  expect(await notesAfter('Meeting [1]')).toEqual(['Meeting 1'])
-  const person = join(vault, 'People/Dana.md')
-  writeFileSync(person, `${read('People/Dana.md')}See [[2026-03-04 Meeting 1|here]].\n`)
-  expect(await notesAfter('Sprint #12 [draft]')).toEqual(['Sprint 12 draft'])
-  const links = '- [[2026-03-04 Sprint 12 draft|Sprint #12 (draft)]] — 2026-03-04 · 3:05\n'
-  expect(read('People/Dana.md')).toBe(
-    `# Dana\n\n## Tavrine Meetings\n\n${links}See [[2026-03-04 Sprint 12 draft|here]].\n`,
+  writeFileSync(
+    join(vault, 'Diary.md'),
+    'See [[2026-03-04 Meeting 1]] and [[Meetings/2026-03-04 Meeting 1#Summary|it]].',
   )
-  expect(await notesAfter('Budget', 'user')).toEqual(['Budget', 'Sprint 12 draft'])
-  writeFileSync(join(vault, 'Meetings/2026-03-04 Budget.md'), 'mine now')
-  expect(await notesAfter('Costs')).toEqual(['Budget', 'Costs', 'Sprint 12 draft'])
+  data.metadata.title = 'Sprint #12 [draft]'
+  await exporter.syncMeeting('a')
+  expect(notes()).toEqual(['Sprint 12 draft'])
+  const name = '2026-03-04 Sprint 12 draft'
+  expect(read('Diary.md')).toBe(`See [[${name}]] and [[Meetings/${name}#Summary|it]].`)
+  expect(read('People/Dana.md')).toContain(`- [[${name}|Sprint #12 (draft)]] — 2026-03-04 · 3:05\n`)
+
+  const edited = `${read(`Meetings/${name}.md`)}Call Dana back.\n`
+  writeFileSync(join(vault, `Meetings/${name}.md`), edited)
+  Object.assign(data.metadata, { title: 'Budget', speakers: speakers('Mira', 'Dana', 'Ken') })
+  expect(await exporter.syncMeeting('a')).toMatchObject({ reason: 'left to the user' })
+  expect([notes(), read(`Meetings/${name}.md`)]).toEqual([['Sprint 12 draft'], edited])
+  expect(read('People/Ken.md')).toContain(`[[${name}|`)
 })
+
+test.each([
+  ['with', true],
+  ['without', false],
+])(
+  'two computers that share a vault %s its hidden folders keep each meeting once',
+  async (_, isHiddenShared) => {
+    const ids = Array.from({ length: 12 }, (_, i) => `m${i}`)
+    const meetings = ids.map(id => meeting(id, { title: `Plan ${Number(id.slice(1)) % 5}` }))
+    const { vault, exporter } = open(...meetings)
+    const computers = ['Europe/Berlin', 'Asia/Tokyo', 'America/Los_Angeles']
+    vi.stubEnv('TZ', computers[0])
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const hidden = join(vault, '.tavrine')
+    /** Starts the application on one of the computers. */
+    async function start(computer: string) {
+      vi.stubEnv('TZ', computer)
+      const own = join(vault, `.of-${computer.replace('/', '-')}`)
+      if (!isHiddenShared && existsSync(own)) renameSync(own, hidden)
+      await exporter.syncAll()
+      if (!isHiddenShared) renameSync(hidden, own)
+    }
+    const pathsById = () => {
+      const paths = new Map<string, string[]>()
+      for (const name of readdirSync(vault, { recursive: true, encoding: 'utf8' })) {
+        if (name.startsWith('.') || !name.endsWith('.md')) continue
+        const id = /^meeting_id: "(.+)"/m.exec(readFileSync(join(vault, name), 'utf8'))?.[1]
+        if (id) paths.set(id, [...(paths.get(id) ?? []), join(vault, name)])
+      }
+      return paths
+    }
+    for (const computer of computers.slice(0, 2)) await start(computer)
+    mkdirSync(join(vault, 'Archive'))
+    const users = new Map<string, string | null>()
+    for (let step = 0; step < 48; step++) {
+      const id = ids[(step * 7) % ids.length]!
+      const [path = ''] = pathsById().get(id) ?? []
+      const data = meetings[ids.indexOf(id)]!
+      // some meetings only change in the application itself
+      const kind = (step * 5 + Math.floor(step / 12)) % (ids.indexOf(id) % 3 ? 6 : 2)
+      if (kind === 0) data.metadata.title = `Budget ${step}`
+      if (kind === 1) data.summary = `Revised ${step}.`
+      if (path && kind === 2) writeFileSync(path, `${readFileSync(path, 'utf8')}Mine ${step}.\n`)
+      if (path && kind === 3) renameSync(path, join(vault, 'Archive', basename(path)))
+      if (path && kind === 4) renameSync(path, join(dirname(path), `Renamed ${step}.md`))
+      if (path && kind === 5 && step > 24) rmSync(path)
+      if (kind > 1) {
+        const [path] = pathsById().get(id) ?? []
+        if (path && (kind < 5 || users.has(id))) users.set(id, readFileSync(path, 'utf8'))
+        if (!path) users.set(id, null)
+      }
+      // a new computer can't know of removed notes when nothing tells it
+      await start(computers[step % (isHiddenShared ? 3 : 2)]!)
+      const paths = pathsById()
+      for (const id of ids) {
+        const texts = (paths.get(id) ?? []).map(path => readFileSync(path, 'utf8'))
+        if (users.has(id)) expect(texts).toEqual(users.get(id) === null ? [] : [users.get(id)])
+        else expect(texts).toHaveLength(1)
+      }
+    }
+    expect([...users.values()].filter(text => text === null).length).toBeGreaterThan(0)
+    expect(users.size).toBeLessThan(ids.length)
+  },
+)
 
 test.each(['../../etc: "x" #1', 'true', 'a\n---\nmeeting_id: b', '[1, {2}]\u2028', '議'.repeat(90)])(
   'the title %j stays in the folder and reads back from the header',

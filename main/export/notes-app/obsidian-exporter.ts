@@ -1,26 +1,35 @@
-import { readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NeedyMeeting, ObsidianStatus, ObsidianSyncAllResult } from '../../../bridge/obsidian.ts'
 import { localDay } from '../../../common/clock.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
+import { lacksFinalNotes } from '../../../common/meeting-notes/final-notes.ts'
+import { escapeRegExp } from '../../../common/values.ts'
 import type { Dialogs } from '../../../platform/dialogs.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
-import { replaceFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
-import { exists, readMetadata } from '../../library/meeting-folder.ts'
+import { exists, readMetadata, writtenSummary } from '../../library/meeting-folder.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { titleInFileName } from '../file-names.ts'
 import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from './attendees.ts'
-import { ExportRecord, hashOf } from './export-record.ts'
-import { durationText, meetingIdOf, renderObsidianNote, titleOf } from './meeting-note.ts'
+import { durationText, renderObsidianNote } from './meeting-note.ts'
 import { addPersonMeetingLink } from './person-note.ts'
+import {
+  hashOf,
+  meetingNotesIn,
+  notesIn,
+  readNote,
+  readWritten,
+  saveWritten,
+  type WrittenNote,
+  writeIfChanged,
+} from './written-notes.ts'
 
 const DEFAULT_MIN_SECONDS = 180
 
 export interface ObsidianDeps {
-  userData: string
   settings: Pick<SettingsStore, 'get' | 'set'>
   recordings: Pick<RecordingService, 'getMeetingData' | 'getMeetingsList'>
   dialogs: Pick<Dialogs, 'chooseFolder'>
@@ -30,12 +39,11 @@ export interface ObsidianDeps {
 
 type ObsidianSyncResult = Pick<AttendeeInfo, 'attendees' | 'needsSpeakers'> &
   ({ synced: true; notePath: string } | { synced: false; reason: SkipReason })
-type SkipReason = 'not connected' | 'not found' | 'not eligible'
+type SkipReason = 'not connected' | 'not found' | 'not eligible' | 'not written' | 'left to the user'
 
 /**
  * Writes meetings as notes into a folder of the notes app, and links them from a note for each attendee. It goes
- * one way only, and never replaces what the user wrote. Only a note that nobody has edited follows its meeting to
- * another automatic title.
+ * one way only. A note follows its meeting until the user edits, moves or removes it: from then on it is the user's.
  */
 export class ObsidianExporter {
   readonly #deps: ObsidianDeps
@@ -72,7 +80,15 @@ export class ObsidianExporter {
     return this.#deps.settings.set('obsidianVaultPath', '')
   }
 
+  /** After a change of the meeting. Its first note waits until the summary and the notes are written. */
   syncMeeting(meetingId: string): Promise<ObsidianSyncResult> {
+    return this.#export(meetingId)
+  }
+
+  #export(
+    meetingId: string,
+    findNotes?: (vault: string) => Promise<Map<string, string>>,
+  ): Promise<ObsidianSyncResult> {
     const skipped = (reason: SkipReason) => ({
       synced: false as const,
       attendees: [],
@@ -90,7 +106,10 @@ export class ObsidianExporter {
         data.metadata.title ?? '',
         await this.#deps.owner(),
       )
-      const notePath = await writeNotes(vault, this.#deps.userData, data, people)
+      if (!findNotes && !isWritten(data) && !(await readWritten(vault, meetingId)))
+        return skipped('not written')
+      const notePath = await writeNotes(vault, data, people, () => (findNotes ?? meetingNotesIn)(vault))
+      if (!notePath) return skipped('left to the user')
       return { synced: true, attendees: people.attendees, needsSpeakers: people.needsSpeakers, notePath }
     })
   }
@@ -98,10 +117,15 @@ export class ObsidianExporter {
   async syncAll(): Promise<ObsidianSyncAllResult> {
     const scope = this.#deps.account()
     if (!(await this.isConnected())) throw new Error(mainText('obsidian.vaultMissing'))
+    let notes: Promise<Map<string, string>> | undefined
+    const findNotes = (vault: string) => {
+      notes ??= meetingNotesIn(vault)
+      return notes
+    }
     const all: ObsidianSyncAllResult = { synced: 0, skipped: 0, people: [], needsSpeakers: [] }
     for (const row of await this.#deps.recordings.getMeetingsList()) {
       throwIfAccountChanged(scope)
-      const result = isExportEligible(row, this.minSeconds()) ? await this.syncMeeting(row.id) : null
+      const result = isExportEligible(row, this.minSeconds()) ? await this.#export(row.id, findNotes) : null
       all[result?.synced ? 'synced' : 'skipped'] += 1
       all.people.push(...(result?.attendees ?? []))
       if (result?.needsSpeakers) all.needsSpeakers.push({ id: row.id, title: row.title })
@@ -138,119 +162,87 @@ export class ObsidianExporter {
   }
 }
 
-/** Returns the path of the meeting's note. */
-async function writeNotes(
-  vault: string,
-  userData: string,
-  data: MeetingData,
-  people: AttendeeInfo,
-): Promise<string> {
-  const { meeting_id, date, duration_seconds, title_source } = data.metadata
-  const title = data.metadata.title || 'Untitled'
-  const note = renderObsidianNote(data, people)
-  const { base, path } = await writeMeetingNote(vault, userData, data, note)
-  const link = linkTo(base, title)
-  // by which the note is found again once its automatic title has changed
-  const name = new ExportRecord(userData, meeting_id)
-  // before links took their characters away, names had them
-  const earlier = [unlinkableName(data), title_source === 'user' ? null : await name.read()]
-  for (const old of new Set(earlier))
-    if (old && old !== base) await replaceOutdatedNote(vault, userData, meeting_id, old, { base, link })
-  await name.save(base)
-
-  const meta = `${localDay(date)} · ${durationText(duration_seconds)}`
-  for (const name of people.attendees) {
-    const personPath = join(vault, 'People', `${titleInFileName(name, '') || 'Unknown'}.md`)
-    const before = await readNote(personPath)
-    await writeIfChanged(personPath, before, addPersonMeetingLink(before, name, link, meta))
-  }
-  return path
+/** While texts are still being written, an early edit of the note would shut them out. */
+function isWritten({ summary, notes, utterances }: MeetingData): boolean {
+  return Boolean(writtenSummary(summary)) && !lacksFinalNotes(notes, utterances)
 }
 
-const unlinkableName = ({ metadata }: MeetingData) =>
-  `${localDay(metadata.date)} ${titleInFileName(metadata.title ?? '', ' ') || 'Untitled'}`
+/**
+ * Writes the meeting's note, or brings it up to date, and links it from those of its attendees. One that the user
+ * edited, moved or removed is left alone. Returns the note's path if it is up to date.
+ */
+async function writeNotes(
+  vault: string,
+  data: MeetingData,
+  people: AttendeeInfo,
+  findNotes: () => Promise<Map<string, string>>,
+): Promise<string | null> {
+  const { meeting_id, date, duration_seconds, title = '' } = data.metadata
+  const pathOf = (name: string) => join(vault, 'Meetings', `${name}.md`)
+  let written = await readWritten(vault, meeting_id)
+  const name = written?.name ?? (await findNotes()).get(meeting_id)
+  const start = { day: localDay(date), time: new Date(date).toTimeString().slice(0, 5) }
+  written ??= { name: name ?? '', title, ...start, hash: '', people: name ? people.attendees : [] }
 
-/** "#" and "^" lead to a place in a note, and brackets end a link. */
-const noteName = (data: MeetingData) =>
-  unlinkableName(data)
-    .replace(/[#^[\]]/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const isNew = name === undefined
+  const existing = isNew ? null : await readNote(pathOf(name))
+  const text = renderObsidianNote(data, people, written)
+  const isOurs = isNew || existing === text || (existing !== null && hashOf(existing) === written.hash)
+  if (isOurs) {
+    const now = { ...written, name: await freeName(pathOf, written, title), title, hash: hashOf(text) }
+    if (!isNew && now.name !== name) {
+      await rename(pathOf(name), pathOf(now.name))
+      await followRenamed(vault, written, now)
+    }
+    await writeIfChanged(pathOf(now.name), existing, text)
+    written = now
+  }
+  if (isNew || existing !== null) {
+    const link = linkTo(written)
+    const meta = `${written.day} · ${durationText(duration_seconds)}`
+    const linked = written.people
+    for (const person of people.attendees.filter(person => !linked.includes(person))) {
+      const path = join(vault, 'People', `${titleInFileName(person, '') || 'Unknown'}.md`)
+      const before = await readNote(path)
+      await writeIfChanged(path, before, addPersonMeetingLink(before, person, link, meta))
+    }
+    written = { ...written, people: [...new Set([...linked, ...people.attendees])] }
+  }
+  await saveWritten(vault, meeting_id, written)
+  return isOurs ? pathOf(written.name) : null
+}
 
-const linkTo = (base: string, title: string) =>
-  `[[${base}|${title
+/** Another meeting's note or one of the user's may have the name that the title gives. */
+async function freeName(
+  pathOf: (name: string) => string,
+  { name, day }: WrittenNote,
+  title: string,
+): Promise<string> {
+  // "#" and "^" lead to a place in a note, and brackets end a link
+  const safe = titleInFileName(title.replace(/[#^[\]]/g, ' '), ' ') || 'Untitled'
+  const wanted = `${day} ${safe}`
+  if (new RegExp(`^${escapeRegExp(wanted)}(?: \\(\\d+\\))?$`, 'i').test(name)) return name
+  for (let n = 1; ; n++) {
+    const free = n === 1 ? wanted : `${wanted} (${n})`
+    if (!(await exists(pathOf(free)))) return free
+  }
+}
+
+const linkTo = ({ name, title }: WrittenNote) =>
+  `[[${name}|${(title || 'Untitled')
     .replace(/[\r\n|]+/g, ' ')
     .replaceAll('[', '(')
     .replaceAll(']', ')')}]]`
 
-/**
- * What the export last wrote into a note: that tells an outdated one from one that the user edited. When the record is
- * lost, the note counts as edited.
- */
-const hashRecord = (userData: string, meetingId: string, noteName: string) =>
-  new ExportRecord(userData, `${meetingId}/${noteName}`)
-
-/** Removes the note under its old name, unless the user edited it, and leads the links of people to the new one. */
-async function replaceOutdatedNote(
-  vault: string,
-  userData: string,
-  meetingId: string,
-  old: string,
-  { base, link }: { base: string; link: string },
-): Promise<void> {
-  const path = join(vault, 'Meetings', `${old}.md`)
-  const text = await readNote(path)
-  if (text === null || (await hashRecord(userData, meetingId, old).read()) !== hashOf(text)) return
-  const title = titleOf(text)
-  const links = [linkTo(old, title), `[[${old}|${title}]]`]
-  const people = join(vault, 'People')
-  for (const file of await readdir(people).catch(() => [])) {
-    if (!file.endsWith('.md')) continue
-    const before = await readNote(join(people, file))
-    if (!before?.includes(`[[${old}|`)) continue
-    const after = links.reduce((text, outdated) => text.replaceAll(outdated, () => link), before)
+/** Leads all links to the new name, as the notes app does when its user renames a note. */
+async function followRenamed(vault: string, before: WrittenNote, now: WrittenNote): Promise<void> {
+  const target = new RegExp(`(\\[\\[(?:[^[\\]|#\\n]*/)?)${escapeRegExp(before.name)}(?=[\\]|#])`, 'g')
+  for await (const { path, text } of notesIn(vault)) {
+    if (!text.includes(before.name)) continue
     // a link that the user wrote keeps its words
-    await writeIfChanged(
-      join(people, file),
-      before,
-      after.replaceAll(`[[${old}|`, () => `[[${base}|`),
-    )
+    const linked = text
+      .replaceAll(linkTo(before), () => linkTo(now))
+      .replace(target, (_, opening) => opening + now.name)
+    await writeIfChanged(path, text, linked)
   }
-  await rm(path)
-}
-
-/**
- * Replaces the meeting's note only while it is as the export left it. A name that is taken, by another meeting's
- * note, one of the user's or one that the user edited, is left alone, and the note gets a number.
- */
-async function writeMeetingNote(vault: string, userData: string, data: MeetingData, note: string) {
-  const { metadata } = data
-  const wanted = noteName(data)
-  for (let n = 1; ; n++) {
-    const base = n === 1 ? wanted : `${wanted} (${n})`
-    const path = join(vault, 'Meetings', `${base}.md`)
-    const record = hashRecord(userData, metadata.meeting_id, base)
-    const written = await record.read()
-    const existing = await readNote(path)
-    if (existing === null || existing === note || written === hashOf(existing)) {
-      await writeIfChanged(path, existing, note)
-      await record.save(hashOf(note))
-      return { base, path }
-    }
-    // edited, and the meeting has nothing new to add
-    if (meetingIdOf(existing) === metadata.meeting_id && written === hashOf(note)) return { base, path }
-  }
-}
-
-/** A note that can't be read must not count as missing: it would be replaced. */
-function readNote(path: string): Promise<string | null> {
-  return readFile(path, 'utf8').catch(error => (error.code === 'ENOENT' ? null : Promise.reject(error)))
-}
-
-/** Every start exports everything again, and vaults are often synced by their modification times. */
-async function writeIfChanged(path: string, before: string | null, text: string): Promise<void> {
-  if (text === before) return
-  if (before === null) return replaceFile(path, text)
-  // a link stays a link, and a private note private
-  await replaceFile(await realpath(path), text, { mode: (await stat(path)).mode & 0o777 })
 }
