@@ -93,7 +93,7 @@ test('a note comes when its texts are written, and takes its title and all links
   expect(await exporter.syncMeeting('a')).toMatchObject({ reason: 'not written' })
   Object.assign(data, { summary, utterances: [{ ...data.utterances[0], text: text.repeat(500) }] })
   expect(await exporter.syncMeeting('a')).toMatchObject({ reason: 'not written' })
-  data.notes = { source: 'consolidated', sections: [] } as unknown as MeetingNotes
+  data.notes = { source: 'consolidated', sections: [{}] } as unknown as MeetingNotes
   await exporter.syncMeeting('a')
   expect(notes()).toEqual(['Meeting 1'])
 
