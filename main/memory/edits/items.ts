@@ -143,6 +143,13 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
 export function forgetItem(db: MemoryDb, row: ItemRow): void {
   // what the user corrected was still said in a meeting
   if (row.origin !== 'user_stated' || row.source_meeting_id) tombstoneItemEvidence(db, row)
+  // what it replaced stays replaced
+  db.run(
+    'UPDATE items SET superseded_by = ?, updated_at = ? WHERE superseded_by = ?',
+    row.superseded_by,
+    nowIso(),
+    row.id,
+  )
   deleteItemRows(db, [row.id])
 }
 

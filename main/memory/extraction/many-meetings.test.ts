@@ -123,6 +123,17 @@ test('a line whose statement was deleted gives it back only by an undo, and keep
   expect(items()).toEqual([`${ANNA} interest chess`, `${ANNA} interest tea`])
 })
 
+test('the price before the one that was deleted does not return when everything is read again', async () => {
+  const { ctx, hold, items, decide, itemId } = await follow()
+  const price = (value: string) => fact('self', 'price:retainer', value)
+  await hold('one', 1, ['Me', 'The retainer is 4,000 euros', ...price('4,000 euros')])
+  await hold('two', 2, ['Me', 'Make it 3,500 euros', ...price('3,500 euros')])
+  await decide('supersede_item')
+  deleteItem(ctx, itemId('3,500 euros'))
+  for (const id of ['one', 'two']) await runExtract(ctx, id)
+  expect(items()).toEqual([])
+})
+
 test('a price that returns is proposed like any other change', async () => {
   const { hold, items, summaries, decide } = await follow()
   const retainer = (value: string) => fact('self', 'price:retainer', value)
