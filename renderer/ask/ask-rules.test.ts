@@ -3,7 +3,7 @@ import { applyVaultOps } from '../../common/identity/apply-vault-op.ts'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import { emptyVaultStore } from '../../common/identity/vault-store.ts'
 import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contacts/contact-list.ts'
-import { mergeReasons } from '../contacts/upkeep/cleanup-rules.ts'
+import { mergeReasons, pairNames } from '../contacts/upkeep/cleanup-rules.ts'
 import { translateNow } from '../texts/translate.ts'
 import { changesNotice, savedChangesText, shownAnswer, streamedAnswer } from './chat/answer-text.ts'
 import { findMentionToken, insertMention, mentionCandidates, mentionPeople } from './composer/mentions.ts'
@@ -131,4 +131,12 @@ test('a possible duplicate names the organisation that both are connected to', (
     'Both people are connected to Fernhill.',
     undefined,
   ])
+})
+
+test('people who may be one are told apart by what is known of them', () => {
+  const pair = { intoId: 'person:dana', fromId: 'person:danny', reason: 'nickname', confidence: 1 } as const
+  expect(pairNames(pair, store, translateNow)).toEqual({
+    intoName: 'Dana (CFO · Fernhill)',
+    fromName: 'Danny (fernhill)',
+  })
 })

@@ -102,7 +102,7 @@ function PairCard({ cleanup, store, pair }: Props & { pair: MergeSuggestion }) {
   const t = useTranslate()
   return (
     <MemorySection
-      title={t('duplicates.pairQuestion', pairNames(pair, store))}
+      title={t('duplicates.pairQuestion', pairNames(pair, store, t))}
       help={t('duplicates.possibleMatch')}
     >
       {mergeReasons(pair, store, t).map(line => (
@@ -127,7 +127,7 @@ function MergeConfirmation({
   pair,
 }: Props & { pair: MergeSuggestion }) {
   const t = useTranslate()
-  const names = pairNames(pair, store)
+  const names = pairNames(pair, store, t)
   return (
     <MemorySection title={t('duplicates.mergeTitle')}>
       <p>{t('duplicates.mergeDescription', names)}</p>

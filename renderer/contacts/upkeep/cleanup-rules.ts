@@ -3,6 +3,7 @@ import type { MergeSuggestion } from '../../../common/identity/merge-candidates.
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { Translate } from '../../texts/language.tsx'
+import { contactSubtitle } from '../contact-list.ts'
 
 const REASONS = {
   'same-name': 'duplicates.reasonSameName',
@@ -10,8 +11,14 @@ const REASONS = {
   'name-prefix': 'duplicates.reasonNamePrefix',
 } as const
 
-export function pairNames({ intoId, fromId }: MergeSuggestion, store: VaultStore) {
-  return { intoName: entityById(store, intoId)?.name ?? '', fromName: entityById(store, fromId)?.name ?? '' }
+/** With what else is known of them, since both may have the same name. */
+export function pairNames({ intoId, fromId }: MergeSuggestion, store: VaultStore, t: Translate) {
+  const [intoName = '', fromName = ''] = [intoId, fromId].map(id => {
+    const entity = entityById(store, id)
+    const details = entity && contactSubtitle(entity, store, t)
+    return details ? t('duplicates.person', { name: entity.name, details }) : entity?.name
+  })
+  return { intoName, fromName }
 }
 
 export function mergeReasons(

@@ -98,7 +98,7 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
     if (!merged) return notifyOf('duplicates.mergeFailed')
     choosePair(null)
     notifyWithUndo(
-      t('duplicates.merged', pairNames(pendingPair, store)),
+      t('duplicates.merged', pairNames(pendingPair, store, t)),
       () => MemoryApi.undo(merged),
       'duplicates.mergeUndone',
     )

@@ -2,6 +2,7 @@ export const duplicates = {
   reviewTitle: 'Review possible duplicates',
   possibleMatch: 'Possible duplicate',
   pairQuestion: 'Could {intoName} and {fromName} be the same person?',
+  person: '{name} ({details})',
   reasonSameName: 'They have the same name.',
   reasonNickname: 'These names may be related.',
   reasonNamePrefix: 'One name may be a shorter form of the other.',

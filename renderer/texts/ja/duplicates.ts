@@ -4,6 +4,7 @@ export const duplicates: typeof English = {
   reviewTitle: '重複候補を確認',
   possibleMatch: '重複候補',
   pairQuestion: '{intoName}さんと{fromName}さんは同じ人物ですか？',
+  person: '{details}の{name}',
   reasonSameName: '同じ名前です。',
   reasonNickname: '同じ名前の別の呼び方かもしれません。',
   reasonNamePrefix: '一方の名前が、もう一方を短くしたものかもしれません。',
