@@ -9,6 +9,16 @@ import { withoutTraces } from './erase-traces.ts'
 import type { IdentityStore, MemoryBridge } from './ports.ts'
 import { LEGACY_FILE, readVaultFile, removeVaultCopies, vaultFileName, writeVaultFile } from './vault-file.ts'
 
+/** Written to the file while the memory can't be opened, this would be gone once it is open again. */
+const KEPT_IN_MEMORY: ReadonlyArray<VaultOp['op']> = [
+  'setFact',
+  'deleteFact',
+  'addRelationship',
+  'deleteRelationship',
+  'addNote',
+  'setNote',
+]
+
 interface VaultManagerDeps {
   userData: string
   account: () => AccountScope
@@ -24,8 +34,8 @@ interface VaultManagerDeps {
 export class VaultManager {
   readonly account: () => AccountScope
   readonly nowIso = () => new Date().toISOString()
-  /** Awaited before the memory is relied on: a fact written to the file in the meantime would never reach it. */
-  whenMemoryOpen: () => Promise<unknown> = async () => {}
+  /** Awaited before the memory is relied on. Answers why it couldn't be opened, if it couldn't. */
+  whenMemoryOpen: () => Promise<Error | null> = async () => null
   readonly #userData: string
   readonly #lock = new KeyedLock()
   /** By file path. */
@@ -91,7 +101,8 @@ export class VaultManager {
     source: string,
     scope = this.account(),
   ): Promise<{ store: VaultStore; changes: string[]; savedOps: VaultOp[] }> {
-    await this.whenMemoryOpen()
+    const failure = await this.whenMemoryOpen()
+    if (failure && ops.some(({ op }) => KEPT_IN_MEMORY.includes(op))) throw failure
     return this.#locked(scope, async before => {
       const memory = this.bridge(scope)
       const { identityOps, memoryOps } = memory?.splitLegacyOps(before, ops) ?? {

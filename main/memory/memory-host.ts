@@ -22,7 +22,6 @@ interface Session {
   /** Set as soon as there is a database to close. */
   service?: MemoryService
   isReady: boolean
-  /** Why the database couldn't be opened. */
   failure?: CodedError | null
   /** What happened in the library while the memory was still opening; null once that is over. */
   heldEvents: Array<[MeetingEventKind, string]> | null
@@ -73,6 +72,11 @@ export class MemoryHost {
     return this.#session?.isReady ? (this.#session.service ?? null) : null
   }
 
+  /** Why it couldn't be opened. */
+  get failure(): CodedError | null {
+    return this.#session?.failure ?? null
+  }
+
   /** Never fails. */
   async whenOpen(): Promise<MemoryService | null> {
     const session = this.#session
@@ -106,7 +110,7 @@ export class MemoryHost {
     const session = this.#session
     if (!session) throw coded('signed-out')
     const memory = await this.whenOpen()
-    if (session === this.#session && session.failure) throw session.failure
+    if (session === this.#session && this.failure) throw this.failure
     if (!memory || session !== this.#session) throw coded('not-ready')
     try {
       const answer = await call(memory)

@@ -23,7 +23,10 @@ export function createMemorySubsystem(deps: MemoryDeps): MemorySubsystem {
   })
   recordings.subscribeMeetingEvents((kind, meetingId) => host.onMeetingEvent(kind, meetingId))
   deps.subscribeLlmUsage(report => host.get()?.recordUsage(report))
-  vault.whenMemoryOpen = () => host.whenOpen()
+  vault.whenMemoryOpen = async () => {
+    await host.whenOpen()
+    return host.failure
+  }
 
   let operations: Promise<MemoryOperations> | undefined
   function answer(name: keyof MemoryOperations, args: unknown[]): Promise<unknown> {

@@ -70,8 +70,11 @@ test('a damaged database or a strange account id opens nothing, and contacts go 
   signIn('ann')
   await expect(host.guardedMemoryCall(memoryStatus)).rejects.toThrow(join(userData, 'memory-ann.sqlite'))
   expect(readdirSync(userData)).toEqual(['memory-ann.sqlite'])
-  const store = await vault.applyEdit([{ op: 'setFact', subject: 'Bob', predicate: 'likes', object: 'tea' }])
-  expect(Object.keys(store.facts)).toHaveLength(1)
+  const store = await vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: 'Bob' }])
+  expect(Object.keys(store.entities)).toEqual(['person:bob'])
+  // the file would keep it, but no page would show it once the memory is open again
+  const fact = { op: 'setFact', subject: 'Bob', predicate: 'likes', object: 'tea' } as const
+  await expect(vault.applyEdit([fact])).rejects.toThrow('memory-ann.sqlite')
 })
 
 test('a meeting that is deleted while the memory is not open yet is purged', async () => {
