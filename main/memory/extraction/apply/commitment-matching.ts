@@ -19,14 +19,12 @@ import {
   withoutNameTokens,
 } from '../../rules/promise-terms.ts'
 import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../../rules/same-promise.ts'
-import { NOT_RECEIVED_PATTERN } from '../../rules/statements.ts'
 import { withdrawOlderEnd } from './call-off.ts'
 import type { ApplyRun } from './run.ts'
 
 interface LaterMention {
   row: ItemRow
   terms: string[]
-  chasing: boolean
 }
 
 /** Each list is read once in a run, when it is first needed. */
@@ -188,7 +186,7 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
       isAbout(commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) }) &&
       haveSameMarks(promisedBy(commitment), promisedBy(mention.row)),
   )
-  const isPromise = ({ row, chasing }: LaterMention) => row.kind === 'commitment' && !chasing
+  const isPromise = ({ row }: LaterMention) => row.kind === 'commitment'
   const movedTo = alike.flatMap(mention => (isPromise(mention) ? [] : (mention.row.due_date ?? [])))
   const absorbed = alike.filter(
     mention =>
@@ -201,26 +199,23 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
     run.commitmentCache.removed.add(id)
     replaceIdInWaitingChanges(run.db, id, commitment.id)
   }
-  const dueDate = absorbed.findLast(({ row, chasing }) => !chasing && row.due_date)?.row.due_date
+  const dueDate = absorbed.findLast(({ row }) => row.due_date)?.row.due_date
   if (dueDate) updateItemRow(run.db, commitment.id, { dueDate })
   return ids.length
 }
 
-function isAbout(commitment: ItemRow, promised: string[], { row, terms, chasing }: LaterMention): boolean {
+function isAbout(commitment: ItemRow, promised: string[], { row, terms }: LaterMention): boolean {
   const owner = commitment.owner_id ?? commitment.subject_id
-  const overlaps = tokenOverlap(terms, promised) >= SAME_PROMISE
-  if (row.kind === 'event' && row.owner_id) {
-    const whose = row.due_date ? [owner] : [owner, commitment.counterparty_id]
-    return overlaps && whose.includes(row.owner_id)
-  }
-  if (row.kind === 'event')
-    return overlaps && (owner === SELF_ID || [owner, SELF_ID].includes(row.subject_id))
-  if (row.kind !== 'commitment') return overlaps && chasing
-  if (!isOwedBy(row, owner)) return false
-  return chasing
-    ? overlaps
-    : !differ(row.counterparty_id, commitment.counterparty_id) &&
-        jaccardScore(terms, promised) >= SAME_PROMISE
+  if (row.kind === 'commitment')
+    return (
+      isOwedBy(row, owner) &&
+      !differ(row.counterparty_id, commitment.counterparty_id) &&
+      jaccardScore(terms, promised) >= SAME_PROMISE
+    )
+  if (tokenOverlap(terms, promised) < SAME_PROMISE) return false
+  if (!row.owner_id) return owner === SELF_ID || [owner, SELF_ID].includes(row.subject_id)
+  const whose = row.due_date ? [owner] : [owner, commitment.counterparty_id]
+  return whose.includes(row.owner_id)
 }
 
 /** Newest first; what is finished comes last. */
@@ -242,17 +237,12 @@ function laterMentions(run: ApplyRun): LaterMention[] {
     .all<ItemRow>(
       `SELECT * FROM items WHERE status = 'active' AND origin <> 'user_stated' AND NOT sticky
        AND observed_at >= ? AND source_meeting_id IS NOT ?
-       AND (kind IN ('commitment', 'objection', 'open_question', 'status', 'fact') OR (kind = 'event' AND predicate = 'reminder'))
+       AND (kind = 'commitment' OR (kind = 'event' AND predicate = 'reminder'))
        ORDER BY observed_at LIMIT ${MOST_READ}`,
       run.observedAt,
       run.meeting?.id,
     )
-    .flatMap(row => {
-      const chasing = NOT_RECEIVED_PATTERN.test(row.statement)
-      // nothing else can be absorbed, so its terms aren't worth computing
-      if (!chasing && row.kind !== 'commitment' && row.kind !== 'event') return []
-      return { row, chasing, terms: promiseTerms(textOf(row), [run.names.name(row.subject_id)]) }
-    })
+    .map(row => ({ row, terms: promiseTerms(textOf(row), [run.names.name(row.subject_id)]) }))
   return cache.later.filter(({ row }) => !cache.removed.has(row.id))
 }
 

@@ -6,7 +6,7 @@ import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, restoreItemRow, updateItemRow } from '../../rows/items.ts'
 import { EMPLOYMENT_PREDICATES, soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { partialDay, wordingOf } from '../../rules/same-promise.ts'
-import { NOT_RECEIVED_PATTERN, replaceSelfWord } from '../../rules/statements.ts'
+import { replaceSelfWord } from '../../rules/statements.ts'
 import type { ExtractedItem } from '../reply/parse-reply.ts'
 import { matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
 import { type ReadItem, recogniseItems, storedFromLines, toldKey } from './earlier-reading.ts'
@@ -102,7 +102,8 @@ function applyItem(
     run.result.touchedEntities.add(kept.subject_id)
     return 'corroborated'
   }
-  if (run.meeting && addToOpenCommitment(run, item, subject, counterparty, evidence)) return 'corroborated'
+  if (run.meeting && isCommitment && addToOpenCommitment(run, item, subject, counterparty, evidence))
+    return 'corroborated'
   noteMentionedName(run, subject, evidence)
   noteMentionedName(run, counterparty, evidence, true)
 
@@ -176,7 +177,7 @@ function interpret(item: ExtractedItem, subjectId: string, selfName: string | nu
   return { ...item, kind, predicate, statement }
 }
 
-/** A promise that is chased or repeated is evidence for the one that is open, not a new item. */
+/** A promise that is repeated is evidence for the one that is open, not a new item. */
 function addToOpenCommitment(
   run: ApplyRun,
   item: ExtractedItem,
@@ -186,22 +187,13 @@ function addToOpenCommitment(
 ): boolean {
   const dueDate = partialDay(item.due)
   const said = { text: wordingOf(item.statement, item.object), dueDate, evidence }
-  const chased =
-    NOT_RECEIVED_PATTERN.test(item.statement) &&
-    matchOpenCommitment(run, said, {
-      mode: 'mention',
-      ignoredNames: [run.names.name(subject.id), item.subject],
-    })
-  const open =
-    chased ||
-    (item.kind === 'commitment' &&
-      matchOpenCommitment(run, said, {
-        mode: 'commitment',
-        ownerId: subject.id,
-        counterpartyId: realId(counterparty),
-        ignoredNames: distinctValues([item.counterparty, item.owner]),
-      }))
+  const open = matchOpenCommitment(run, said, {
+    mode: 'commitment',
+    ownerId: subject.id,
+    counterpartyId: realId(counterparty),
+    ignoredNames: distinctValues([item.counterparty, item.owner]),
+  })
   if (!open) return false
-  repeatCommitment(run, open, evidence, chased || open.due_date ? null : dueDate)
+  repeatCommitment(run, open, evidence, open.due_date ? null : dueDate)
   return true
 }
