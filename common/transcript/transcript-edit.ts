@@ -10,10 +10,13 @@ export function isCorrected({ textEdited, speakerEdited }: StoredLine): boolean 
 /** The same list when there is no such line. */
 export function setLineText<Line extends StoredLine>(lines: Line[], index: number, text: string): Line[] {
   const line = lines[index]
-  if (!line) return lines
-  // it was made from the old text
+  return line ? lines.with(index, withText(line, text)) : lines
+}
+
+function withText<Line extends StoredLine>(line: Line, text: string): Line {
+  // the translation was made from the old text
   const { translation: _outdated, ...plain } = line
-  return lines.with(index, { ...plain, text, textEdited: true } as Line)
+  return { ...plain, text, textEdited: true } as Line
 }
 
 /** The same list when the line is that speaker's already. */
@@ -171,7 +174,10 @@ export function replaceInTranscript<Line extends StoredLine>(
     if (matches === 0) return line
     replacements += matches
     changed += 1
-    return { ...line, text: line.text.replace(pattern, () => replacement), textEdited: true }
+    return withText(
+      line,
+      line.text.replace(pattern, () => replacement),
+    )
   })
   return { utterances, replacements, changed }
 }

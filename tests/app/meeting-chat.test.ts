@@ -174,6 +174,13 @@ test('a saved meeting gets notes and translations, and a reply in the wrong form
     text: said[2],
     translation: `(English) ${said[2]}`,
   })
+
+  // a line that is corrected while the translation shows is translated anew
+  await button('Find and replace').click()
+  await app.page.getByLabel('Find', { exact: true }).fill('second')
+  await app.page.getByLabel('Replace with').fill('third')
+  await button('Replace all').click()
+  await reads('(English) Who pays for the third warehouse?')
 })
 
 test('a question about earlier meetings is looked up, and can be handed to research', async () => {

@@ -30,7 +30,8 @@ export class TranscriptTranslator {
   async #run(meetingId: string, language: string): Promise<StoredLine[]> {
     const { ask, library, account } = this.#deps
     const { signal } = account()
-    const { utterances, metadata } = await this.#load(meetingId)
+    // a correction that is being stored takes its line's translation away
+    const { utterances, metadata } = await library.withCorrectionLock(meetingId, () => this.#load(meetingId))
     const items = utterances.flatMap((line, i) =>
       lacksTranslation(line) ? { id: `${i}`, text: line.text } : [],
     )

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { translationLanguage } from '../../../common/transcript/translation-language.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
@@ -26,11 +26,10 @@ export function TranslationSwitch({
   const [translating, setTranslating] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
-  async function translateTranscriptView() {
+  const missing = utterances.filter(line => !line.translation && line.text?.trim()).length
+
+  async function translateMissing() {
     setError(null)
-    const isComplete = utterances.every(line => line.translation || !line.text?.trim())
-    if (isComplete || utterances.some(line => line.translation)) onChange(true)
-    if (isComplete) return
     setTranslating(true)
     const result = await resultOf(
       bridge()?.notes.translateTranscript(metadata.meeting_id, translationLanguage(utterances)),
@@ -42,6 +41,11 @@ export function TranslationSwitch({
     } else setError(refusalText('failures.translate', result))
     setTranslating(false)
   }
+  const translateShown = useEffectEvent(() => {
+    if (translated && missing > 0) void translateMissing()
+  })
+  // also after a correction, which takes a line's translation away
+  useEffect(() => translateShown(), [translated, missing])
 
   return (
     <div className={styles.translation}>
@@ -54,7 +58,11 @@ export function TranslationSwitch({
           { value: 'original', label: t('meeting.original') },
           { value: 'translated', label: t('meeting.translated') },
         ]}
-        onChange={value => (value === 'original' ? onChange(false) : void translateTranscriptView())}
+        onChange={value => {
+          const isAnyTranslated = missing === 0 || utterances.some(line => line.translation)
+          if (value === 'original' || isAnyTranslated) onChange(value === 'translated')
+          else void translateMissing()
+        }}
       />
       {translating && (
         <p role="status">
