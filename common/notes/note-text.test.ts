@@ -11,6 +11,10 @@ test.each([
     'send m1 due:2028-02-29\n\nsite a',
   ],
   ['1. x `&#99999999;`\n\n    ```sh\n    npm i\n    ```', 'x &#99999999;\n\n    npm i'],
+  [
+    '<bob@example.com> or <https://a.example/b?c> in `Map<a::b>`',
+    'bob@example.com or https://a.example/b?c in Map<a::b>',
+  ],
   ['\\[[note:n1|]] and snake_case_name', '[[note:n1|]] and snake_case_name'],
 ])('%j survives parsing, and reads as plain text', (markdown, plain) => {
   expect(parseNoteDocument(markdown).lines.map(serializeNoteLine).join('\n')).toBe(markdown)

@@ -22,6 +22,7 @@ function stripMarkdown(line: string): string {
     .replace(/~~(.+?)~~/g, '$1')
     .replace(/`([^`]+)`/g, '$1')
     .replace(/<\/?(?:em|strong|s)>/g, '')
+    .replace(/<([\w.+-]+@[^\s<>]+|\w+:\/\/[^\s<>]+)>/g, '$1')
     .replace(/<br ?\/?>|&nbsp;/g, ' ')
     .replace(/&#(\d{1,6});/g, (_, code) => String.fromCodePoint(Number(code)))
     .replace(/&amp;/g, '&')

@@ -49,8 +49,13 @@ window.open = url => {
 for (const type of ['click', 'auxclick'] as const) {
   window.addEventListener(type, event => {
     const link = event.target instanceof Element ? event.target.closest('a') : null
+    const isOpenedByClick = link?.target === '_blank' || event.shiftKey
     const wantsWindow =
-      link?.target === '_blank' || event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+      event.button === 1 ||
+      event.ctrlKey ||
+      event.metaKey ||
+      // in a text that is being written, a click sets the caret
+      (isOpenedByClick && !link?.isContentEditable)
     if (!link?.href || event.defaultPrevented || !wantsWindow) return
     event.preventDefault()
     openElsewhere(link.href)

@@ -100,7 +100,7 @@ export class NoteSession {
   /** Takes over changes from elsewhere. */
   async refresh(): Promise<void> {
     const draft = this.#draft
-    if (!draft?.id || this.#queue.unsaved(draft.id)) return
+    if (!draft?.id || this.#queue.unsaved(draft.id) || this.store.getState().decidingChip) return
     const result = await MemoryApi.noteGet(draft.id)
     if (result.success && result.data) this.#adopt(result.data, draft)
   }
@@ -144,9 +144,11 @@ export class NoteSession {
     const result = isBlocked
       ? null
       : await MemoryApi.noteSuggestionDecide({ noteId, chipId: chip.id, accept })
-    if (result?.success && result.data) this.#adopt(result.data, draft)
+    if (result?.success && result.data) this.#adopt(result.data, draft, true)
     else showToast(translateNow('notesFeature.suggest.failed'), 'error')
     this.store.setState({ decidingChip: null })
+    // for what came from elsewhere meanwhile
+    void this.refresh()
   }
 
   get #draft(): NoteDraft | null {
@@ -154,13 +156,13 @@ export class NoteSession {
   }
 
   /** Replaces the text only if nothing was typed or saved since the request for `detail` went out. */
-  #adopt(detail: NoteDetail, requestedAt: NoteDraft | null): void {
+  #adopt(detail: NoteDetail, requestedAt: NoteDraft | null, isOwnEdit = false): void {
     const draft = this.#draft
     if (draft?.id !== detail.id) return
     const isIdle = draft === requestedAt && !this.#queue.unsaved(detail.id)
     if (!isIdle || draft.baseUpdatedAt === detail.updatedAt) return this.store.setState({ detail })
     // a new pin or title is no reason to read a long text again
-    if (draft.markdown !== detail.markdown) this.editor.current?.update(detail.markdown)
+    if (draft.markdown !== detail.markdown) this.editor.current?.update(detail.markdown, isOwnEdit)
     this.store.setState({ detail, draft: draftFromNote(detail) })
   }
 

@@ -97,6 +97,9 @@ test('suggestions are applied when accepted', async () => {
   await poll(() => button('Add suggestion: Anna Berg').count()).toBe(1)
   await press(button('Add suggestion: Anna Berg'))
   await body().getByRole('link', { name: '@Anna Berg' }).waitFor()
+  // the choice is what is undone, not what was typed before
+  await app.page.keyboard.press('Control+z')
+  await poll(texts).toContain('Anna Berg must order the crane.')
 })
 
 test('pasted markup runs nothing and forges no token', async () => {
@@ -140,7 +143,59 @@ test.each<[string, (text: string) => Promise<unknown>]>([
   await enter(`${way}: ${TECHNICAL}`)
   await newNote()
   await press(note())
-  await poll(async () => (await shown()).join('\n')).toBe(`${way}: ${TECHNICAL}`)
+  const words = `${way}: ${TECHNICAL}`.replace('\n\n', '\n')
+  await poll(async () => (await shown()).filter(Boolean).join('\n')).toBe(words)
+  expect(await body().locator('pre').count()).toBe(0)
+})
+
+test('copied lists have their signs, one line for each item, and come back as they were', async () => {
+  const { page } = app
+  const list = `- fruit
+  - *apples*
+    1. green
+- bread
+
+- [ ] call Ben
+- [x] 見積もり`
+  dataOf(await page.evaluate(markdown => pellwyn.memory.noteSave({ markdown }), `Copy\n\n${list}\n\n> a\\*b`))
+  await press(page.getByRole('listitem').getByRole('button', { name: 'Copy' }))
+  await body().getByText('bread').waitFor()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  const copied = async (keys: string) => {
+    await body().press(keys)
+    return page.evaluate(() => navigator.clipboard.readText())
+  }
+  await page.keyboard.press('Control+a')
+  const plain = list.replaceAll('*', '').replace('\n\n', '\n')
+  expect(await copied('Control+x')).toBe(`Copy\n\n${plain}\n\n> a*b`)
+  await page.keyboard.press('Control+v')
+  await poll(texts).toContain(`Copy\n\n${list}\n\n> a\\*b`)
+  await body().getByText('green').click({ clickCount: 2 })
+  expect(await copied('Control+c')).toBe('green')
+})
+
+test('a click into a link sets the caret, and with Ctrl it opens', async () => {
+  const { page } = app
+  await newNote()
+  await paste('<a href="https://example.com/">exmple</a>')
+  const opened = await page.evaluateHandle(() => {
+    const addresses: string[] = []
+    const { send } = WebSocket.prototype
+    WebSocket.prototype.send = function (data) {
+      const { t, url } = JSON.parse(String(data))
+      if (t === 'link') addresses.push(url)
+      else send.call(this, data)
+    }
+    return addresses
+  })
+  await body().getByRole('link').dblclick()
+  await type('example')
+  expect(await opened.jsonValue()).toEqual([])
+  await poll(texts).toContain('[example](https://example.com/)')
+  await body()
+    .getByRole('link')
+    .click({ modifiers: ['Control'] })
+  expect(await opened.jsonValue()).toEqual(['https://example.com/'])
 })
 
 test('pasted code is a block of its own, and lines within other text', async () => {
@@ -233,6 +288,18 @@ test('changes from elsewhere show at once, and cost no typed text', async () => 
   })
   await saveElsewhere('Theirs again')
   await poll(texts).toEqual(expect.arrayContaining(['Theirs and mine', 'Theirs again']))
+})
+
+test('the caret stays where it was between changes on both of its sides', async () => {
+  await newNote()
+  await type('Mine')
+  await poll(texts).toContain('Mine')
+  const id = (await stored())[0]?.id
+  const markdown = 'So:\n\nMine **and** theirs'
+  await app.page.evaluate(note => pellwyn.memory.noteSave(note), { id, markdown })
+  await body().getByText('theirs').waitFor()
+  await type(' too')
+  await poll(texts).toContain('So:\n\nMine too **and** theirs')
 })
 
 test('a note that is too long stays within reach', async () => {

@@ -1,11 +1,13 @@
 import { Editor, type JSONContent } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
+import { ChangeSet } from '@tiptap/pm/changeset'
 import { Slice } from '@tiptap/pm/model'
-import { NodeSelection } from '@tiptap/pm/state'
+import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import { EditorContent, ReactNodeViewRenderer } from '@tiptap/react'
 import { type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useState } from 'react'
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { useTranslate } from '../../texts/language.tsx'
+import { clipboardSerializer, copiedText } from './copied-text.ts'
 import type { SuggestionSources } from './menu-items.ts'
 import styles from './NoteEditor.module.css'
 import { NoteTokenView, ResolverContext } from './NoteTokenView.tsx'
@@ -22,7 +24,7 @@ import { typing } from './typing.ts'
 export interface NoteEditorHandle {
   focus(): void
   /** Takes over a text from elsewhere. The caret stays where it was, and so does what can be undone. */
-  update(markdown: string): void
+  update(markdown: string, isOwnEdit: boolean): void
 }
 
 interface NoteEditorProps {
@@ -38,8 +40,8 @@ interface NoteEditorProps {
 
 const TokenWithView = NoteToken.extend({ addNodeView: () => ReactNodeViewRenderer(NoteTokenView) })
 
-/** Only what differs, or the caret would go to its end. It was no edit of the user's. */
-function replaceChanged({ state, schema, view }: Editor, content: JSONContent): void {
+/** Only what differs, or what can be undone would be lost. */
+function replaceChanged({ state, schema, view }: Editor, content: JSONContent, isOwnEdit: boolean): void {
   const next = schema.nodeFromJSON(content).content
   const { content: shown } = state.doc
   const start = shown.findDiffStart(next)
@@ -49,7 +51,14 @@ function replaceChanged({ state, schema, view }: Editor, content: JSONContent): 
   const overlap = Math.max(0, start - Math.min(end.a, end.b))
   const slice = next.size > 0 ? schema.nodeFromJSON(content).slice(start, end.b + overlap) : Slice.empty
   const tr = state.tr.replace(start, end.a + overlap, slice)
-  view.dispatch(tr.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+  const { changes } = ChangeSet.create(state.doc).addSteps(tr.doc, tr.mapping.maps, null)
+  const placeOf = (position: number) => {
+    const change = changes.findLast(({ fromA }) => fromA < position)
+    return tr.doc.resolve(change ? change.toB + Math.max(0, position - change.toA) : position)
+  }
+  const { anchor, head } = state.selection
+  tr.setSelection(TextSelection.between(placeOf(anchor), placeOf(head)))
+  view.dispatch(tr.setMeta('addToHistory', isOwnEdit).setMeta('preventUpdate', true))
 }
 
 export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChange }: NoteEditorProps) {
@@ -87,9 +96,15 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
         transformPastedHTML: tablesAsLines,
         clipboardTextParser: pastedText,
         transformPasted: withLinks,
+        clipboardSerializer,
+        clipboardTextSerializer: copiedText,
         handlePaste(view, { clipboardData }) {
-          const isCode = isPreformatted(clipboardData?.getData('text/html') ?? '')
-          return isCode && view.pasteText(clipboardData!.getData('text/plain'))
+          if (!clipboardData || !isPreformatted(clipboardData.getData('text/html'))) return false
+          const code = clipboardData.getData('text/plain').replace(/[\r\n]+$/, '')
+          // within other text, a block would be taken apart
+          const isFree = view.state.selection.$from.parent.content.size === 0
+          if (isFree && code.includes('\n')) editor.commands.setCodeBlock()
+          return view.pasteText(code)
         },
         handleDOMEvents: {
           keydown(_, event) {
@@ -115,9 +130,9 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
       // the command waits for the next frame, and keys typed until then would go elsewhere
       editor.view.focus()
     }
-    const update = (markdown: string) => {
+    const update = (markdown: string, isOwnEdit: boolean) => {
       const next = readNoteDocument(markdown)
-      replaceChanged(editor, next.content)
+      replaceChanged(editor, next.content, isOwnEdit)
       serialize = next.track(editor.state.doc)
     }
     setBuilt({ editor, menu, handle: { focus, update } })

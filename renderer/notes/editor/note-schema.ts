@@ -64,8 +64,13 @@ export const blockExtensions = [
     },
   }),
   TaskList.extend({ addAttributes: () => ({ marker: kept('-') }) }),
-  // the library's own label is English
-  TaskItem.configure({ nested: true, a11y: { checkboxLabel: item => item.firstChild?.textContent ?? '' } }),
+  // what stands for the box in other programs is no text of the item
+  TaskItem.extend({
+    parseHTML() {
+      return [...(this.parent?.() ?? []), { tag: 'span[data-check-sign]', ignore: true }]
+    },
+    // the library's own label is English
+  }).configure({ nested: true, a11y: { checkboxLabel: item => item.firstChild?.textContent ?? '' } }),
   NoteSource,
   Source,
 ]

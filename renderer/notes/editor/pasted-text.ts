@@ -1,20 +1,13 @@
-import { Fragment, type Node, type NodeType, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import MarkdownIt from 'markdown-it'
 import { isAddress, isVerbatim } from './note-schema.ts'
 
-/** Plain text, with every line and space where it was. Indented lines are code or data, whose columns have a meaning. */
+/** Plain text, with every line and space where it was. */
 export function pastedText(text: string, at: ResolvedPos): Slice {
   const { schema } = at.doc.type
-  const { paragraph, codeBlock, hardBreak } = schema.nodes
+  const { paragraph, hardBreak } = schema.nodes
   // slides and forms break their lines with other characters
   const lines = text.split(/\r\n?|[\n\v\f\u2028\u2029]/)
-  const isCode = lines.length > 1 && lines.some(line => /^(?: {2}|\t)\s*\S/.test(line))
-  if (isCode && isFreeFor(codeBlock!, at))
-    return new Slice(
-      Fragment.from(codeBlock!.create(null, schema.text(lines.join('\n').replace(/\n+$/, '')))),
-      0,
-      0,
-    )
   const stanzas: Node[][] = [[]]
   for (const [i, line] of lines.entries()) {
     const stanza = stanzas.at(-1)!
@@ -23,11 +16,6 @@ export function pastedText(text: string, at: ResolvedPos): Slice {
       stanza.push(...(stanza.length > 0 ? [hardBreak!.create()] : []), schema.text(line, at.marks()))
   }
   return new Slice(Fragment.from(stanzas.map(stanza => paragraph!.create(null, stanza))), 1, 1)
-}
-
-/** Within other text, a block would be taken apart. */
-function isFreeFor(type: NodeType, at: ResolvedPos): boolean {
-  return at.parent.content.size === 0 && at.node(-1).canReplaceWith(at.index(-1), at.indexAfter(-1), type)
 }
 
 /** What programs for code copy besides the text: its colours, with every line as a paragraph. */
