@@ -1,3 +1,5 @@
+import { distinctValues } from '../values.ts'
+
 export interface RankList<Signal extends string = string> {
   signal: Signal
   /** Best first. */
@@ -9,6 +11,12 @@ export interface FusedRank<Signal extends string = string> {
   score: number
   signals: Signal[]
   bestRank: number
+}
+
+/** The first of each list, then the second of each, and so on; none twice. */
+export function inTurn<T>(lists: ReadonlyArray<readonly T[]>): T[] {
+  const rounds = Math.max(0, ...lists.map(({ length }) => length))
+  return distinctValues(Array.from({ length: rounds }, (_, round) => lists.map(list => list[round])).flat())
 }
 
 /** Reciprocal rank fusion: what stands high in several lists comes first. */

@@ -4,6 +4,9 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
 import { addEvidence } from '../rows/evidence.ts'
+import { insertProposal } from '../rows/proposals.ts'
+import { proposedItemOf } from '../rows/record-views.ts'
+import { newChange } from '../rows/waiting-changes.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { splitLegacyOps } from '../vault/split-ops.ts'
 import { answerHomeQuestion } from './home-answer.ts'
@@ -83,16 +86,48 @@ test('a question without a sure match is answered from the nearest passages, if 
   expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm1' }] })
 })
 
-test('open promises are at hand for any question, with the lines where they were made', async () => {
+test('open promises of both sides are at hand for any question, with the lines where they were made', async () => {
   const { ctx, ask } = await openHome()
   const { id } = learnedItem(ctx, { subjectId: SELF_ID, kind: 'commitment', statement: 'Sell the boat' })
   addEvidence(ctx.db, 'item', id, { meetingId: 'm3', startSec: 0, quote: 'We sell the boat' }, id)
+  const owed = { subjectId: 'person:ben', counterpartyId: SELF_ID, kind: 'commitment' } as const
+  for (let i = 0; i < 30; i++) learnedItem(ctx, { ...owed, statement: `Bring paddle ${i}` }, 'm3')
   for (const question of ["What's on my plate?", 'Was muss ich noch tun?', 'やることは何ですか？']) {
     const { prompt, extras } = await ask(question)
     expect(prompt).toMatch(/Sell the boat .* said in \[S1\]/)
+    expect(prompt).toMatch(/Bring paddle .* to Ada/)
     expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm3' }] })
   }
 })
+
+test.each([
+  [true, 'replaced by'],
+  [false, 'has not confirmed yet, by'],
+])(
+  'an outdated value that is said in a passage has the newest beside it (accepted: %s)',
+  async (isAccepted, mark) => {
+    const { ctx, ask } = await openHome()
+    const price = (statement: string, meetingId: string, more = {}) => {
+      const item = learnedItem(ctx, { subjectId: 'org:norvale', kind: 'price', statement, ...more })
+      addEvidence(ctx.db, 'item', item.id, { meetingId, startSec: 0, quote: statement }, item.id)
+      return item
+    }
+    const newest = price('They take five from May', 'm3')
+    const between = price('It goes up', 'm2', {
+      status: 'superseded',
+      validTo: '2026-03-05',
+      supersededBy: newest.id,
+    })
+    const ended = { status: 'superseded', validTo: '2026-03-03', supersededBy: between.id } as const
+    const old = price('It costs 4,000', 'm1', isAccepted ? ended : {})
+    const change = { action: 'supersede_item', summary: '', reason: '', targetItemId: old.id } as const
+    const changes = [newChange({ ...change, item: proposedItemOf(newest), byItemId: newest.id })]
+    if (!isAccepted) insertProposal(ctx.db, { source: 'meeting', sourceRef: 'm3', title: '', changes })
+    const { prompt } = await ask('What is the retainer?')
+    const [, key] = prompt.match(new RegExp(`It costs 4,000 .*${mark} \\[(I\\d+)\\]`)) ?? []
+    expect(prompt).toMatch(new RegExp(`\\[${key}\\] .*They take five from May .* said in \\[S\\d\\]`))
+  },
+)
 
 test('a question of a period that no passage answers can open its meetings', async () => {
   const { ask } = await openHome()

@@ -11,12 +11,13 @@ import type { MemoryContext, ReadContext } from '../context/context.ts'
 import { dayOf, newestFirst } from '../db/times.ts'
 import { personIdentityLine, relationToUser } from '../live/person-lines.ts'
 import { type AnswerNote, numberPassages, oneLine, passageTokens } from '../prompts/evidence-blocks.ts'
-import { openCommitmentsForSearch } from '../search/items/open-commitments.ts'
+import { openCommitments, pressingCommitments } from '../search/items/open-commitments.ts'
 import { retrieveNotesForAnswer } from './answer-notes.ts'
 import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
 import { earlierQuestions, searchForAnswer } from './answer-search.ts'
 import { contactsForQuestion, type KnownContact, knownContacts } from './contact-lines.ts'
-import { isSaidIn, itemSources } from './item-sources.ts'
+import { isSaidIn } from './item-sources.ts'
+import { withNewerValues } from './newer-values.ts'
 import { includedMeetings, openMeetings } from './opened-meetings.ts'
 import { askedPeriod } from './period-meetings.ts'
 
@@ -70,14 +71,13 @@ export async function gatherAnswerEvidence(
   const budget = lastPeriod?.isGeneral ? ANSWER_PASSAGE_BUDGET / 2 : ANSWER_PASSAGE_BUDGET
   const kept = passagesWithinBudget(found, isUnsure ? UNSURE_PASSAGE_BUDGET : budget)
   const ofPeriod = lastPeriod?.isGeneral ? await periodPassages(ctx, lastPeriod.meetings, kept) : []
-  const items = distinctById([
-    ...result.items
-      .filter(({ evidence }) => !asked || evidence.some(({ meetingId }) => isAsked(meetingId)))
-      .slice(0, MOST_ITEMS),
-    ...ownCommitments(read, openable),
-  ])
   const shown = [...kept, ...ofPeriod]
-  const passages = numberPassages([...shown, ...itemSources(ctx.db, items, shown)])
+  const foundItems = result.items
+    .filter(({ evidence }) => !asked || evidence.some(({ meetingId }) => isAsked(meetingId)))
+    .slice(0, MOST_ITEMS)
+  // whatever is asked: there are more ways to ask for promises than could be told from other questions
+  const commitments = pressingCommitments(openCommitments(read))
+  const { items, passages } = withNewerValues(read, distinctById([...foundItems, ...commitments]), shown)
   const named = result.queryEntities.slice(0, 6)
   const contacts = await contactsForQuestion(ctx.db, await knownContacts(ctx), question)
   const knownIds = result.queryEntities.filter(({ status }) => status === 'unique').flatMap(({ ids }) => ids)
@@ -122,13 +122,6 @@ export function passagesWithinBudget(
     kept.push(passage)
   }
   return numberPassages(kept)
-}
-
-/** Whatever is asked: there are more ways to ask for them than could be told from other questions. */
-function ownCommitments({ db, names }: ReadContext, meetings: readonly MeetingIndexEntry[]): MemoryItem[] {
-  const meetingDates = new Map(meetings.map(({ id, date }) => [id, date]))
-  const { open, delivered } = openCommitmentsForSearch(db, names, { meetingDates })
-  return [...open, ...delivered]
 }
 
 /** For each item the passages in which it was said first and last. */

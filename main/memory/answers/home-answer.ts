@@ -14,12 +14,13 @@ import { openRequestHolder, parseOpenRequest } from '../../identity/home-chat/op
 import { ownerProfileBlock } from '../../identity/model/vault-digest.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { nowIso } from '../db/times.ts'
-import { memoryItemLines, numberPassages, passagesByKey } from '../prompts/evidence-blocks.ts'
+import { memoryItemLines, passagesByKey } from '../prompts/evidence-blocks.ts'
 import { buildAnswerPrompt } from '../prompts/home-answer-prompt.ts'
 import { type AnswerEvidence, gatherAnswerEvidence, itemPassageKeys } from './answer-evidence.ts'
 import { citeNotes } from './answer-notes.ts'
 import { type AnswerScope, swapQuestionName } from './answer-scope.ts'
 import { withCitedUtterances } from './cited-utterances.ts'
+import { withNewerValues } from './newer-values.ts'
 import { openRequested } from './opened-meetings.ts'
 
 const ANSWER_PROMPT_CAP = 60_000
@@ -96,23 +97,24 @@ async function converse(
       signal,
       onDelta: holder.push,
     })
-    const items = parseOpenRequest(takeResearchMarker(reply).text)
-    holder.end(items !== null)
-    if (!items) filter.end()
-    if (!items || calls === MOST_CALLS) return { reply, passages, status }
+    const wanted = parseOpenRequest(takeResearchMarker(reply).text)
+    holder.end(wanted !== null)
+    if (!wanted) filter.end()
+    if (!wanted || calls === MOST_CALLS) return { reply, passages, status }
 
-    const opened = calls === 1 ? await openRequested(ctx, items, passages) : []
+    const opened = calls === 1 ? await openRequested(ctx, wanted, passages) : []
     if (opened.length === 0) {
       system += `\n\n${calls === 1 ? NOTHING_TO_OPEN : STOP_ASKING}`
       continue
     }
     if (status === 'nothing_found') status = 'found'
     const found = passages.length
-    passages = numberPassages([...passages, ...opened])
+    const known = withNewerValues(ctx.readCtx(), evidence.items, [...passages, ...opened])
+    passages = known.passages
     system = answerPrompt(
       ctx,
       request,
-      { ...evidence, status },
+      { ...evidence, items: known.items, status },
       passages.slice(0, found),
       passages.slice(found),
     )

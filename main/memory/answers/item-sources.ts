@@ -1,5 +1,5 @@
 import { spokenLines } from '../../../common/answers/cited-line.ts'
-import type { MemoryItem } from '../../../common/memory/records.ts'
+import type { EvidenceRef, MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage } from '../../../common/memory/search.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { newestFirst } from '../db/times.ts'
@@ -42,11 +42,12 @@ export function itemSources(
 const SAME_MOMENT_SEC = 0.001
 
 export function isSaidIn(
-  { meetingId, startSec }: { meetingId: string | null; startSec: number },
+  { meetingId, startSec }: Pick<EvidenceRef, 'meetingId' | 'startSec'>,
   passage: Pick<Passage, 'meetingId' | 'startSec' | 'endSec'>,
 ): boolean {
   return (
     passage.meetingId === meetingId &&
+    startSec !== null &&
     startSec >= passage.startSec - SAME_MOMENT_SEC &&
     startSec <= passage.endSec + SAME_MOMENT_SEC
   )

@@ -25,6 +25,8 @@ const STATUS_TEXTS: Record<SearchStatus | 'near', string> = {
 const LIKELY_DONE =
   'delivered according to a later meeting, the user has not confirmed yet; never list it as open or overdue'
 
+const UNCONFIRMED = 'replaced, according to a later meeting that the user has not confirmed yet, by'
+
 /** "S1", "S2", … in their order. */
 export function numberPassages<P extends Passage>(passages: readonly P[], prefix = 'S'): P[] {
   return passages.map((passage, i) => ({ ...passage, key: `${prefix}${i + 1}` }))
@@ -66,6 +68,7 @@ export function memoryItemLines(
       item.commitmentState === 'likely_done'
         ? LIKELY_DONE
         : (item.commitmentState ?? (item.status !== 'active' && item.status))
+    const newer = items.findIndex(({ id }) => id === item.supersededBy)
     const traits = [
       item.kind,
       item.epistemic,
@@ -74,9 +77,11 @@ export function memoryItemLines(
       item.dueDate && `due ${item.dueDate}`,
       item.validFrom && `from ${item.validFrom}`,
       item.status === 'active' && item.validTo && `until ${item.validTo}`,
+      item.counterpartyName && `to ${item.counterpartyName}`,
+      newer >= 0 && `${item.validTo ? 'replaced by' : UNCONFIRMED} [I${newer + 1}]`,
     ].filter(Boolean)
     const said = saidIn[i]?.length ? ` said in ${saidIn[i].map(key => `[${key}]`).join(', ')}` : ''
-    return `[I${i + 1}] ${neutralizeQuoted(`${item.subjectName}: ${item.statement}`)}${date ? ` (${date})` : ''} [${traits.join(', ')}]${said}`
+    return `[I${i + 1}] ${neutralizeQuoted(`${item.ownerName ?? item.subjectName}: ${item.statement}`)}${date ? ` (${date})` : ''} [${traits.join(', ')}]${said}`
   })
   return lines.join('\n') || '(none)'
 }

@@ -1,17 +1,14 @@
-import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { EvidenceRef, MemoryItem } from '../../../common/memory/records.ts'
 import type { MemoryContext } from '../context/context.ts'
-import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
-import { evidenceForTarget, evidenceViews, ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
 import { getItemRow } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
-import { pendingCompletionIds } from '../rows/proposals.ts'
-import { itemView } from '../rows/record-views.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
+import { openCommitments } from './items/open-commitments.ts'
 import { passageFromSegment, type SegmentPassage, segmentAt } from './passages/segment-rows.ts'
 
 /** The passage that shows that a promise was kept. */
@@ -19,17 +16,11 @@ interface DeliveryPassage extends SegmentPassage {
   quote: string
 }
 
-/** The user's commitments whose completion waits for review. */
+/** What the user owes or is owed and was reported as delivered, until the user confirms it. */
 export function likelyDoneCommitments(ctx: MemoryContext): MemoryItem[] {
-  const { db, names } = ctx.readCtx()
-  return db
-    .all<ItemRow>(
-      `SELECT * FROM items WHERE id IN ${ID_LIST} AND kind = 'commitment' AND status = 'active'
-       AND ? IN (owner_id, counterparty_id, subject_id) AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 12`,
-      idList([...pendingCompletionIds(db)].slice(0, 30)),
-      SELF_ID,
-    )
-    .map(row => itemView(db, row, names))
+  return openCommitments(ctx.readCtx())
+    .filter(({ commitmentState }) => commitmentState === 'likely_done')
+    .slice(0, 12)
 }
 
 /** By item id; an item without such a passage is left out. */

@@ -1,5 +1,4 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryAuditEntry } from '../../../common/memory/records.ts'
 import type { EntityOverview, MemoryHub } from '../../../common/memory/views.ts'
 import { distinctValues } from '../../../common/values.ts'
@@ -9,9 +8,9 @@ import { addDays, newestFirst, nowIso } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { AWAITS_REVIEW, pendingProposalCount, proposalView } from '../rows/proposals.ts'
+import { openCommitments } from '../search/items/open-commitments.ts'
 import { AUDITED_ITEM, TELLS_A_CHANGE } from './audited-items.ts'
 import { attendance, entityListRow } from './contact-list.ts'
-import { INVOLVING, queryItemViews } from './item-lists.ts'
 import { projectList } from './projects.ts'
 import { entitiesOf, reviewPageOf } from './waiting-proposals.ts'
 
@@ -33,15 +32,10 @@ export function hubBlocks(ctx: ReadContext): Omit<MemoryHub, 'recentResearch' | 
 }
 
 function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
-  const open = queryItemViews(
-    ctx,
-    `SELECT * FROM items WHERE ${INVOLVING} AND kind = 'commitment' AND status = 'active' ORDER BY observed_at DESC LIMIT 200`,
-    SELF_ID,
-  ).filter(item => item.commitmentState !== 'likely_done')
-  const top = sortCommitments(open).slice(0, 5)
+  const open = openCommitments(ctx).filter(item => item.commitmentState !== 'likely_done')
   return {
     total: open.length,
-    top: top.map(item => ({
+    top: open.slice(0, 5).map(item => ({
       ...item,
       pageId: reviewPageOf(ctx.db, distinctValues([item.contextProjectId, item.subjectId])),
     })),

@@ -63,8 +63,7 @@ function rankedLists(
   db: MemoryDb,
   { query, content, entityIds, projectIds, intent }: ItemSearchRequest,
 ): RankList[] {
-  const history = intent === 'change_over_time' || intent === 'first_time'
-  const searched = `+status IN ('active', 'completed'${history ? `, 'superseded'` : ''})`
+  const searched = `+status IN ('active', 'completed', 'superseded')`
   const newest = (columns: string[], values: Iterable<string>) => {
     const list = idList(values)
     if (list === '[]') return []

@@ -1,9 +1,10 @@
 import type { MemoryItem } from '../../../../common/memory/records.ts'
+import { inTurn } from '../../../../common/search/rank-fusion.ts'
 import { distinctById, distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { itemView } from '../../rows/record-views.ts'
 import { itemMatchesContent, searchItems } from '../items/item-search.ts'
-import { type OpenCommitments, openCommitmentsForSearch } from '../items/open-commitments.ts'
+import { openCommitments, pressingCommitments } from '../items/open-commitments.ts'
 import { intentItemKinds, intentOnlyTerms } from '../question/intents.ts'
 import { coreTerms } from '../question/terms.ts'
 import type { Question } from './question.ts'
@@ -35,10 +36,7 @@ export function itemEvidence(
   const { text, core, intent, firmRange } = question
   const intentOnly = intentOnlyTerms(intent, coreTerms(question.content))
   const askedFor = (item: MemoryItem) => intentOnly && intentItemKinds(intent).includes(item.kind)
-  const { open, delivered } =
-    intentOnly && intent === 'commitments'
-      ? ownCommitments(deps, question, scope)
-      : { open: [], delivered: [] }
+  const commitments = intentOnly && intent === 'commitments' ? commitmentsInScope(deps, question, scope) : []
   const searched = includeItems
     ? searchItems(db, {
         ...question,
@@ -50,8 +48,8 @@ export function itemEvidence(
         .slice(0, MOST_ITEMS)
         .map(row => itemView(db, row, names))
     : []
-  const items = includeItems ? distinctById([...open, ...delivered, ...searched]).slice(0, MOST_ITEMS) : []
-  const sources = distinctById([...open, ...searched.slice(0, 12)]).map(item => ({
+  const items = includeItems ? distinctById([...commitments, ...searched]).slice(0, MOST_ITEMS) : []
+  const sources = distinctById([...commitments, ...searched.slice(0, 12)]).map(item => ({
     item,
     rids: sourceRids(db, item, scope),
   }))
@@ -60,24 +58,27 @@ export function itemEvidence(
   const matches = (item: MemoryItem) => itemMatchesContent(item, core)
   return {
     items,
-    hits: includeItems ? items.filter(item => askedFor(item) || matches(item)).length : open.length,
+    hits: includeItems ? items.filter(item => askedFor(item) || matches(item)).length : commitments.length,
     rids: distinctValues(ridLists(item => askedFor(item) || matches(item)).flat()),
     supported: new Set(ridLists(matches).flat()),
-    anchors: new Set(roundRobin(ridLists(askedFor)).slice(0, Math.floor(question.limit / 2))),
+    anchors: new Set(inTurn(ridLists(askedFor)).slice(0, Math.floor(question.limit / 2))),
   }
 }
 
-function ownCommitments(
-  { db, names }: SearchDeps,
+function commitmentsInScope(
+  deps: SearchDeps,
   { people, projectIds }: Question,
-  scope: Scope,
-): OpenCommitments {
-  return openCommitmentsForSearch(db, names, {
-    meetingDates: new Map([...scope.meetings].map(([id, { date }]) => [id, date])),
-    people: people?.ids,
-    projectIds,
-    projectMeetings: scope.projectsOf,
-  })
+  { meetings, projectsOf }: Scope,
+): MemoryItem[] {
+  const isAsked = (item: MemoryItem) => {
+    const involved = [item.ownerId, item.counterpartyId, item.subjectId, item.objectEntityId]
+    if (people && !people.ids.some(id => involved.includes(id))) return false
+    const heardIn = distinctValues(item.evidence.map(({ meetingId }) => meetingId))
+    if (heardIn.length > 0 && !heardIn.some(id => meetings.has(id))) return false
+    const projects = [item.contextProjectId, ...heardIn.flatMap(id => projectsOf.get(id) ?? [])]
+    return projectIds.size === 0 || projects.some(id => id && projectIds.has(id))
+  }
+  return pressingCommitments(openCommitments(deps).filter(isAsked))
 }
 
 /** Oldest first, as the evidence is. */
@@ -89,9 +90,4 @@ function sourceRids(db: MemoryDb, { evidence }: MemoryItem, scope: Scope): numbe
         : null,
     ),
   )
-}
-
-export function roundRobin(lists: number[][]): number[] {
-  const rounds = Math.max(0, ...lists.map(({ length }) => length))
-  return distinctValues(Array.from({ length: rounds }, (_, round) => lists.map(list => list[round])).flat())
 }

@@ -5,13 +5,13 @@ import type {
   SearchSignal,
   SearchStatus,
 } from '../../../../common/memory/search.ts'
-import { fuseRanks } from '../../../../common/search/rank-fusion.ts'
+import { fuseRanks, inTurn } from '../../../../common/search/rank-fusion.ts'
 import { distinctById, distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { yieldToEventLoop } from '../../db/time-slices.ts'
 import { newestFirst } from '../../db/times.ts'
 import type { NameResolver } from '../../rows/names.ts'
-import { itemEvidence, MOST_ITEMS, roundRobin } from './item-evidence.ts'
+import { itemEvidence, MOST_ITEMS } from './item-evidence.ts'
 import { type Question, readQuestion } from './question.ts'
 import { readScope } from './scope.ts'
 import { passageFromSegment } from './segment-rows.ts'
@@ -63,14 +63,14 @@ function withOtherTimes(
   )
   const sureRids = ({ passageRids }: SearchResult) => passageRids.filter(rid => isSure(found.get(rid)!))
   // "I'm away in January" is as much about January as what was said then
-  const ofTime = roundRobin([
+  const ofTime = inTurn([
     sureRids(inRange),
     sureRids(anyTime).filter(rid => month && namesMonth(found.get(rid)!.text, month)),
   ])
   const rids = distinctValues([
     ...ofTime,
     ...sureRids(anyTime),
-    ...roundRobin([inRange.passageRids, anyTime.passageRids]),
+    ...inTurn([inRange.passageRids, anyTime.passageRids]),
   ]).slice(0, limit)
   return {
     ...(inRange.status === 'found' ? inRange : anyTime),

@@ -1,0 +1,98 @@
+import type { ProposalChange } from '../../../common/memory/proposals.ts'
+import type { MemoryItem } from '../../../common/memory/records.ts'
+import type { Passage } from '../../../common/memory/search.ts'
+import { distinctById } from '../../../common/values.ts'
+import type { ReadContext } from '../context/context.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow } from '../db/row-types.ts'
+import { newestFirst } from '../db/times.ts'
+import { numberPassages } from '../prompts/evidence-blocks.ts'
+import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
+import { itemView } from '../rows/record-views.ts'
+import { waitingChanges } from '../rows/waiting-changes.ts'
+import { isSaidIn, itemSources } from './item-sources.ts'
+
+type Read = Pick<ReadContext, 'db' | 'names'>
+
+/**
+ * The items and whatever took the place of an outdated one, with the passages in which all of it was said. Statements
+ * that only a passage holds count too: whatever is asked, an answer may quote them.
+ */
+export function withNewerValues(
+  read: Read,
+  items: readonly MemoryItem[],
+  passages: readonly Passage[],
+): { items: MemoryItem[]; passages: Passage[] } {
+  const shown = [...passages, ...itemSources(read.db, items, passages)]
+  const known = withSuccessors(read, items, shown)
+  return { items: known, passages: numberPassages([...shown, ...itemSources(read.db, known, shown)]) }
+}
+
+/** `supersededBy` names what replaced an item, or will once the user agrees. */
+function withSuccessors(read: Read, items: readonly MemoryItem[], passages: readonly Passage[]) {
+  const waiting = waitingReplacements(read.db)
+  const all = distinctById([...items, ...outdatedIn(read, passages, waiting.keys())])
+  return distinctById(
+    all.flatMap(item => {
+      const accepted = newestAfter(read, item)
+      const change = waiting.get(accepted?.id ?? item.id)
+      const newest = change ? replacement(accepted ?? item, change) : accepted
+      return newest ? [{ ...item, supersededBy: newest.id }, newest] : item
+    }),
+  )
+}
+
+function outdatedIn({ db, names }: Read, passages: readonly Passage[], waiting: Iterable<string>) {
+  return db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE (status = 'superseded' OR superseded_by IS NOT NULL OR id IN ${ID_LIST})
+       AND id IN (SELECT target_id FROM evidence WHERE target_type = 'item' AND meeting_id IN ${ID_LIST})`,
+      idList(waiting),
+      idList(passages.map(({ meetingId }) => meetingId)),
+    )
+    .map(row => itemView(db, row, names))
+    .filter(({ evidence }) => evidence.some(said => passages.some(passage => isSaidIn(said, passage))))
+}
+
+/** By the item that each would replace; of several, the one that was said last. */
+function waitingReplacements(db: MemoryDb): Map<string, ProposalChange> {
+  const saidAt = ({ evidence }: ProposalChange) => evidence[0]?.meetingDate
+  return new Map(
+    waitingChanges(db, '"action":"supersede_item"')
+      .filter(({ action, item, evidence }) => {
+        const isExcluded = evidence.some(({ meetingId }) => getMeetingRow(db, meetingId ?? '')?.excluded)
+        return action === 'supersede_item' && item && !isExcluded
+      })
+      .sort((a, b) => newestFirst(saidAt(b), saidAt(a)))
+      .map(change => [change.targetItemId ?? '', change]),
+  )
+}
+
+function newestAfter({ db, names }: Read, { id }: MemoryItem): MemoryItem | undefined {
+  const newest = db.get<ItemRow>(
+    `WITH RECURSIVE later(later_id, step) AS (
+       SELECT superseded_by, 1 FROM items WHERE id = ?1
+       UNION SELECT superseded_by, step + 1 FROM later JOIN items ON id = later_id WHERE step < 50
+     )
+     SELECT items.* FROM later JOIN items ON id = later_id WHERE id <> ?1 AND ${ITEM_NOT_EXCLUDED}
+     ORDER BY step DESC LIMIT 1`,
+    id,
+  )
+  return newest && itemView(db, newest, names)
+}
+
+/** It isn't stored before the user agrees, unless it stands beside the former statement so far. */
+function replacement(former: MemoryItem, change: ProposalChange): MemoryItem {
+  const { changeId, byItemId, item, evidence } = change
+  return {
+    ...former,
+    ...item,
+    subjectId: former.subjectId,
+    predicate: former.predicate,
+    id: byItemId ?? changeId,
+    status: 'pending',
+    evidence,
+  }
+}
