@@ -102,6 +102,14 @@ function freeId(store: VaultStore, wanted: string): string {
   return id
 }
 
+/** Under which a person's job stands on the card; the first key of each is the one that is written. */
+export const JOB_ATTRIBUTES = { role: ['role', 'title'], org: ['org', 'organization'] } as const
+
+export const isJobAttribute = (key: string) =>
+  Object.values(JOB_ATTRIBUTES)
+    .flat()
+    .some(each => each === key)
+
 /** The first of these attributes that holds a text. */
 export function firstAttribute({ attributes }: VaultEntity, ...keys: string[]): string {
   return keys.map(key => String(attributes[key] ?? '').trim()).find(Boolean) ?? ''

@@ -13,7 +13,8 @@ test.each([
   [{ dedupeKey: 'ceo' }, { status: 'pending' }, { action: 'insert' }],
   [{ predicate: 'interest' }, {}, { action: 'insert' }],
   [{}, { sticky: true, conflictGroup: 'cg_1' }, { action: 'conflict_with_sticky', conflictGroup: 'cg_1' }],
-  [{ validFrom: '2024' }, {}, { action: 'insert_history', validTo: '2025-06', supersededBy: 'old' }],
+  [{ observedAt: '2025-05-01' }, {}, { action: 'insert_history', validTo: '2025-06', supersededBy: 'old' }],
+  [{ validFrom: '2024' }, {}, { action: 'propose_supersede', targetId: 'old' }],
   [{ validFrom: 'unknown' }, {}, { action: 'propose_supersede', targetId: 'old' }],
 ])('the fact %j against %j', (candidate, existing, decision) => {
   const fact = { dedupeKey: 'cto', predicate: 'role', observedAt, ...candidate }
@@ -39,7 +40,8 @@ test.each([
   ],
   [{ validTo: '2020' }, { action: 'insert', status: 'ended' }],
   [{ type: 'client_of' }, { action: 'insert', status: 'active' }],
-  [{ validFrom: '2021' }, { action: 'insert_history', validTo: '2025-06' }],
+  [{ observedAt: '2025-05-01' }, { action: 'insert_history', validTo: '2025-06' }],
+  [{ validFrom: '2021' }, { action: 'propose_end', validTo: '2021', alsoCreate: true }],
   [{}, { action: 'propose_end', validTo: '2026-03-10', alsoCreate: true }],
 ])('the relation %j against a current employer', (candidate, decision) => {
   const job = { fromId: 'ben', toId: 'acme', type: 'works_at' }

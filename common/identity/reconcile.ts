@@ -76,7 +76,7 @@ export function reconcileFact(candidate: FactCandidate, existing: readonly Exist
       conflictGroup: sticky.conflictGroup || `cg_${hash64(sticky.id)}`,
     }
   }
-  if (dateOf(candidate) < dateOf(newest))
+  if (isHistoryBeside(candidate, newest))
     return { action: 'insert_history', validTo: startOf(newest), supersededBy: newest.id }
   return { action: 'propose_supersede', targetId: newest.id }
 }
@@ -126,7 +126,7 @@ export function reconcileRelation(
     ? newestOf(alike.filter(isCurrent))
     : undefined
   if (!rival) return hasReturned ? { action: 'propose_return' } : { action: 'insert', status: 'active' }
-  if (dateOf(candidate) < dateOf(rival)) return { action: 'insert_history', validTo: startOf(rival) }
+  if (isHistoryBeside(candidate, rival)) return { action: 'insert_history', validTo: startOf(rival) }
   return {
     action: 'propose_end',
     targetId: rival.id,
@@ -134,6 +134,10 @@ export function reconcileRelation(
     alsoCreate: true,
   }
 }
+
+/** Of two current values the later meeting's is the newer one, also when it began before the other was last spoken of. */
+const isHistoryBeside = (candidate: Dated, current: Dated) =>
+  candidate.observedAt < current.observedAt && dateOf(candidate) <= dateOf(current)
 
 function dateOf({ validFrom, observedAt }: Dated): string {
   return validityDate(validFrom, observedAt)

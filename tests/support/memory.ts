@@ -13,6 +13,7 @@ import { addEvidence } from '../../main/memory/rows/evidence.ts'
 import { insertItem, type NewItem } from '../../main/memory/rows/items.ts'
 import { insertRelation, type NewRelation } from '../../main/memory/rows/relations.ts'
 import { MemoryService, type MemoryServiceDeps } from '../../main/memory/service/memory-service.ts'
+import { projectStore } from '../../main/memory/vault/project-store.ts'
 
 export interface TestMeeting {
   id: string
@@ -148,6 +149,10 @@ export function indexEntryOf({ metadata }: MeetingData): MeetingIndexEntry {
     folder_path: `/meetings/${id}`,
   }
 }
+
+/** What a contact's card shows. */
+export const cardOf = ({ db, identity }: MemoryContext, id: string) =>
+  projectStore(db, identity.store).entities[id]?.attributes
 
 const LEARNED = {
   origin: 'ai_inferred',

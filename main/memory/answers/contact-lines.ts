@@ -12,6 +12,7 @@ import { timeSlices } from '../db/time-slices.ts'
 import { nowIso, today } from '../db/times.ts'
 import { oneLine } from '../prompts/evidence-blocks.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { currentJobs, withCurrentJob } from '../rows/jobs.ts'
 import { contentTerms } from '../search/question/terms.ts'
 
 const NOTE_CHARACTERS = 300
@@ -28,6 +29,7 @@ export interface KnownContact {
 /** Everybody of whom something is recorded. */
 export async function knownContacts(ctx: MemoryContext): Promise<KnownContact[]> {
   const { store } = ctx.identity
+  const jobs = currentJobs(ctx.db, { skipExcluded: true })
   const nameOf = (id: string) => (id === SELF_ID ? 'the user' : entityById(store, id)?.name)
   const relations = await ctx.db.allAsync<RelationRow>(
     `SELECT * FROM relations WHERE status = 'active' AND (valid_to IS NULL OR valid_to > ?) AND ${RELATION_NOT_EXCLUDED}
@@ -49,7 +51,9 @@ export async function knownContacts(ctx: MemoryContext): Promise<KnownContact[]>
     add(to, `${source} (${phrase})`)
   }
   return Object.values(store.entities).flatMap(entity => {
-    const details = entity.archived ? '' : detailsOf(entity, phrases.get(entity.id) ?? [])
+    const details = entity.archived
+      ? ''
+      : detailsOf(withCurrentJob(entity, jobs, store), phrases.get(entity.id) ?? [])
     return details ? { id: entity.id, name: nameOf(entity.id)!, details } : []
   })
 }

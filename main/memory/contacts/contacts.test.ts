@@ -3,7 +3,13 @@ import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
 import type { ProposalChange, ProposedItem } from '../../../common/memory/proposals.ts'
-import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
+import {
+  cardOf,
+  learnedItem,
+  learnedRelation,
+  openTestMemory,
+  TEST_NOW,
+} from '../../../tests/support/memory.ts'
 import { getMeta } from '../db/meta.ts'
 import { deleteEntity, restoreEntity } from '../removal/contact-deletion.ts'
 import { decideProposal } from '../review/proposals.ts'
@@ -112,9 +118,8 @@ test('undoing a merge gives back everything, also what the two shared or was set
     proposalId: proposal.id,
     decisions: [{ changeId: change.changeId, action: 'accept' }],
   })
-  const { entities } = ctx.identity.store
-  expect(entities['person:kate']?.attributes).toEqual({ org: 'Acme', role: 'art director' })
-  expect(entities['person:katherine']?.attributes).toEqual({})
+  expect(cardOf(ctx, 'person:kate')).toEqual({ org: 'Acme', role: 'art director' })
+  expect(cardOf(ctx, 'person:katherine')).toEqual({})
 })
 
 test('without a record of the merge, speakers return by their names', async () => {

@@ -1,8 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { DAY_MS } from '../../../common/clock.ts'
 import type { ItemPatch } from '../../../common/memory/edits.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
-import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
+import { cardOf, learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
 import { merge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
@@ -202,32 +202,26 @@ test('a label is saved once, after the built-in ones', async () => {
 })
 
 test('a role that is wrong or was deleted leaves the contact’s card, and returns with the undo', async () => {
-  const { ctx, db } = await withAnn()
-  const shown = () => [
-    ctx.identity.store.entities[ANN]?.attributes.role,
-    db.scalar('SELECT role FROM relations'),
-  ]
+  const { ctx } = await withAnn()
+  const shown = () => cardOf(ctx, ANN)?.role
   const relation = { fromId: ANN, toId: 'org:acme', type: 'works_at', role: 'Pilot' } as const
   await setRelation(ctx, { id: 'job', relation })
   const { id } = await createItem(ctx, role('Pilot'))
-  expect(shown()).toEqual(['Pilot', 'Pilot'])
+  expect(shown()).toBe('Pilot')
   for (const remove of [() => retractItem(ctx, { id, reason: 'wrong' }), () => deleteItem(ctx, id)]) {
     const undoable = remove()
-    await vi.waitFor(() => expect(shown()).toEqual([undefined, null]))
+    expect(shown()).toBeUndefined()
     await undo(ctx, undoable)
-    expect(shown()).toEqual(['Pilot', 'Pilot'])
+    expect(shown()).toBe('Pilot')
   }
 })
 
 test('an employment that was ended or deleted leaves the contact’s card, and returns with the undo', async () => {
   const { ctx } = await withAnn()
-  const card = () => ctx.identity.store.entities[ANN]?.attributes
+  const card = () => cardOf(ctx, ANN)
   const shown = { org: 'Acme', role: 'Pilot' }
   const relation = { fromId: ANN, toId: 'org:acme', type: 'works_at', role: 'Pilot' } as const
   await setRelation(ctx, { id: 'job', relation })
-  await ctx.identity.applyOps(
-    Object.entries(shown).map(([key, value]) => ({ op: 'setAttribute', entity: ANN, key, value })),
-  )
   for (const change of [() => endRelation(ctx, { id: 'job' }), () => deleteRelation(ctx, 'job')]) {
     const { undoToken } = await change()
     expect(card()).toEqual({})

@@ -1,16 +1,16 @@
 import type { ItemPatch, RetractReason, Undoable } from '../../../common/memory/edits.ts'
 import { itemDedupeKey } from '../../../common/memory/keys.ts'
-import { isSingleValuedPredicate } from '../../../common/memory/predicates.ts'
+import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
-import { inBackground } from '../../basics/in-background.ts'
+import { isOver } from '../../../common/memory/validity.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding } from '../context/queue-work.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { nowIso, today } from '../db/times.ts'
-import { leaveRole, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, type ItemRowPatch, insertItem, updateItemRow } from '../rows/items.ts'
@@ -83,8 +83,6 @@ export function updateItem(
     })
     return { row, undoToken }
   })
-  if (row.object_text !== before.object_text)
-    inBackground('memory', 'contact card not updated', () => syncEmploymentAttributes(ctx, [row], []))
   return { ...announced(ctx, row, before.subject_id), undoToken }
 }
 
@@ -117,7 +115,6 @@ export function retractItem(
     })
     return { row, undoToken }
   })
-  inBackground('memory', 'contact card not updated', () => leaveRole(ctx, row))
   return { ...announced(ctx, row), undoToken }
 }
 
@@ -134,7 +131,6 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
       undo: { kind: 'restore_deleted_item', payload: { row, evidence, proposals } },
     })
   })
-  inBackground('memory', 'contact card not updated', () => leaveRole(ctx, row))
   ctx.emitChanged([row.subject_id])
   return { undoToken }
 }
@@ -156,14 +152,16 @@ export function forgetItem(db: MemoryDb, row: ItemRow): void {
 /** A new role, employer or price ends the earlier ones. */
 export function supersedeSingleValuedItems(db: MemoryDb, item: ItemRow): void {
   if (!isSingleValuedPredicate(item.predicate)) return
+  const endedOn = item.valid_from ?? today()
   db.run(
-    `UPDATE items SET status = 'superseded', valid_to = ?, superseded_by = ?, updated_at = ?
-     WHERE subject_id = ? AND predicate = ? AND status = 'active' AND id != ?`,
-    item.valid_from ?? today(),
+    `UPDATE items SET status = ?, valid_to = ?, superseded_by = ?, updated_at = ?
+     WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active' AND id != ?`,
+    isOver(endedOn) ? 'superseded' : 'active',
+    endedOn,
     item.id,
     nowIso(),
     item.subject_id,
-    item.predicate,
+    idList(likePredicates(item.predicate)),
     item.id,
   )
 }

@@ -8,12 +8,18 @@ import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { today } from '../db/times.ts'
-import { leaveEmployment, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
+import { leaveJob, roleIn, startJob } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { relationView } from '../rows/record-views.ts'
-import { deleteRelationRows, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
+import {
+  currentEmployment,
+  deleteRelationRows,
+  getRelationRow,
+  insertRelation,
+  updateRelationRow,
+} from '../rows/relations.ts'
 import { closeLines, relationTombstoneRef, tombstoneRelation } from '../rows/tombstones.ts'
 import { USER_STATED } from './stated.ts'
 
@@ -34,7 +40,6 @@ export async function setRelation(
     toId,
     type,
     label: relation.label ?? null,
-    role: relation.role ?? null,
     contextId: relation.contextId || null,
     validFrom: relation.validFrom || null,
     validTo: relation.validTo || null,
@@ -44,9 +49,16 @@ export async function setRelation(
 
   const row = db.tx(() => {
     const before = id ? existingRelation(db, id) : undefined
+    const role = relation.role || null
+    const { validTo } = fields
+    const isSameJob =
+      !validTo && before?.to_id === toId && before.type === type && roleIn(db, before) === role
+    const former = currentEmployment(db, fromId)
+    const left = before && validTo && leaveJob(db, before, { endedOn: validTo })
     const row = before
-      ? updateRelationRow(db, before.id, fields)!
-      : insertRelation(db, { ...fields, createdBy: 'user' })
+      ? updateRelationRow(db, before.id, { ...fields, role: isSameJob ? before.role : role })!
+      : insertRelation(db, { ...fields, role, createdBy: 'user' })
+    const roles = left || (isSameJob ? undefined : startJob(db, row, former))
     if (before && relationTombstoneRef(before) !== relationTombstoneRef(row)) tombstoneRelation(db, before)
     insertAudit(db, {
       ...relationAudit(row, before ? 'update_relation' : 'create_relation'),
@@ -54,12 +66,11 @@ export async function setRelation(
       after: relation,
       summary: relationLine(row, ctx.names()),
       undo: before
-        ? { kind: 'restore_relation', payload: { row: before } }
-        : { kind: 'delete_relation', payload: { id: row.id } },
+        ? { kind: 'restore_relation', payload: { row: before, roles } }
+        : { kind: 'delete_relation', payload: { id: row.id, roles } },
     })
     return row
   })
-  if (type === 'works_at') await syncEmploymentAttributes(ctx, [], [row])
   return announced(ctx, row)
 }
 
@@ -70,7 +81,6 @@ export async function endRelation(
   const { db } = ctx
   const before = existingRelation(db, id)
   const { row, undoToken } = db.tx(() => endRelationRow(db, before, validTo))
-  await leaveEmployment(ctx, row)
   return { ...announced(ctx, row), undoToken }
 }
 
@@ -83,13 +93,14 @@ export function endRelationRow(
   const status = !validTo || isOver(validTo) ? 'ended' : 'active'
   const end = { ...USER_STATED, status, validTo: validTo || today() } as const
   closeLines(db, before)
+  const roles = leaveJob(db, before, { endedOn: end.validTo })
   const row = updateRelationRow(db, before.id, end)!
   const { undoToken } = insertAudit(db, {
     ...relationAudit(row, 'end_relation'),
     before,
     after: { validTo: row.valid_to },
     summary: `${row.type} ended`,
-    undo: { kind: 'restore_relation', payload: { row: before } },
+    undo: { kind: 'restore_relation', payload: { row: before, roles } },
   })
   return { row, undoToken }
 }
@@ -99,15 +110,15 @@ export async function deleteRelation(ctx: MemoryContext, id: string): Promise<Un
   const row = existingRelation(db, id)
   const { undoToken } = db.tx(() => {
     const evidence = evidenceForTarget(db, 'relation', id)
+    const roles = leaveJob(db, row, { endedOn: today() })
     forgetRelation(db, row)
     return insertAudit(db, {
       ...relationAudit(row, 'delete_relation'),
       before: row,
       summary: row.type,
-      undo: { kind: 'restore_deleted_relation', payload: { row, evidence } },
+      undo: { kind: 'restore_deleted_relation', payload: { row, evidence, roles } },
     })
   })
-  await leaveEmployment(ctx, row)
   ctx.emitChanged([row.from_id, row.to_id])
   return { undoToken }
 }

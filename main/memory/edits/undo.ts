@@ -8,13 +8,13 @@ import type { EvidenceRow, ItemRow, RelationRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
 import { restoreRejected } from '../review/apply-decisions.ts'
-import { leaveEmployment, returnRole, syncEmploymentAttributes } from '../review/employment-attributes.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, restoreItemRow, updateItemRow } from '../rows/items.ts'
+import { hasRole } from '../rows/jobs.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
 import { getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
 import { clearItemTombstones, clearRelationTombstones, tombstoneItemEvidence } from '../rows/tombstones.ts'
-import { readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
+import { type RoleChange, readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
 import { restoreWithdrawnChanges } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { rewriteItem } from './items.ts'
@@ -33,17 +33,11 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
     await reverseEntityScope(ctx, record.payload)
     return db.tx(() => spendUndo(db, undoToken))
   }
-  const undone = record.kind === 'delete_relation' && getRelationRow(db, record.payload.id)
   const changed = db.tx(() => {
     const changed = reverse(ctx, record)
     if (changed) spendUndo(db, undoToken)
     return changed
   })
-  if (undone) await leaveEmployment(ctx, undone)
-  if (record.kind === 'restore_relation' || record.kind === 'restore_deleted_relation')
-    await syncEmploymentAttributes(ctx, [], [afterMerges(ctx, record.payload.row)])
-  if (record.kind === 'restore_item' || record.kind === 'restore_deleted_item')
-    await returnRole(ctx, afterMerges(ctx, record.payload.row))
   if (changed) ctx.emitChanged(changed)
   return changed !== null
 }
@@ -78,6 +72,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
     case 'delete_relation': {
       const row = getRelationRow(db, payload.id)
       if (row) forgetRelation(db, row)
+      returnRoles(ctx, payload.roles)
       return [row?.from_id, row?.to_id]
     }
     case 'restore_relation':
@@ -89,6 +84,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
         for (const line of payload.evidence) insertRow(db, 'evidence', line, 'OR IGNORE')
       }
       clearRelationTombstones(db, payload.row)
+      returnRoles(ctx, payload.roles)
       return [row.from_id, row.to_id]
     }
     case 'delete_note':
@@ -100,6 +96,16 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
     default:
       return null
   }
+}
+
+/** The roles that went with a job return, unless another one was told since. */
+function returnRoles(ctx: MemoryContext, { left, told }: RoleChange = { left: [] }): void {
+  const { db } = ctx
+  const row = getItemRow(db, told ?? '')
+  if (row) takeBackItem(db, row)
+  const roles = left.map(role => afterMerges(ctx, role))
+  for (const role of roles.filter(({ subject_id }) => !hasRole(db, subject_id)))
+    rewriteItem(ctx, role, itemPatchOf(role))
 }
 
 /** Deletes a new item. The values that it replaced hold again, unless a still newer one has replaced it in turn. */

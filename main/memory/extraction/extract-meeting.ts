@@ -78,7 +78,7 @@ async function extractLeased(
   const reading = await readMeeting(ctx, { meeting, lines, roster, backfill, mayGoOn })
   if (!reading || !(await lease.renew()) || !(await unchangedMeeting(ctx, meeting))) return
 
-  await moveOwnWords(ctx, meeting.id, ({ utterance_id, speaker_id, quote }) => {
+  moveOwnWords(ctx, meeting.id, ({ utterance_id, speaker_id, quote }) => {
     const line = lines.find(({ id }) => id === utterance_id)
     if (!line || line.speakerId === speaker_id || !quoteFoundIn(quote, line.text)) return null
     return roster.find(({ speakerId }) => speakerId === line.speakerId)
@@ -109,7 +109,7 @@ async function extractLeased(
   queueItemEmbedding(ctx)
   ctx.emitChanged(touchedEntities, projectIds)
   await lease.done()
-  await followDates(ctx)
+  followDates(ctx)
 }
 
 function storeReading(

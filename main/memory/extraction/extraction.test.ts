@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { merge, unmerge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context/context.ts'
@@ -346,7 +347,7 @@ test('a change of employer waits for review and then shows on the contact', asyn
   await runExtract(ctx, 'two')
   expect(summaries()).toEqual(['Bo Chen works at Harbor Labs'])
   await decide('create_relation')
-  expect(ctx.identity.store.entities['person:bo-chen']!.attributes).toEqual({
+  expect(cardOf(ctx, 'person:bo-chen')).toEqual({
     org: 'Harbor Labs',
     role: 'CTO',
   })
@@ -572,7 +573,7 @@ test.each(['oldest', 'newest'])(
     for (const { proposalId, changeId } of first === 'newest' ? pending() : pending().reverse())
       await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
     expect(items()).toEqual([`${BO} role CEO`])
-    expect(ctx.identity.store.entities[BO]!.attributes).toEqual({ org: 'Acme', role: 'CEO' })
+    expect(cardOf(ctx, BO)).toEqual({ org: 'Acme', role: 'CEO' })
   },
 )
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { updateItem } from '../edits/items.ts'
 import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
@@ -129,7 +130,7 @@ test('a role ends with the employment that it was held in', async () => {
   )
   while (pending().length) await decide(pending()[0]!.action)
   expect(items()).toEqual(['person:anna-berg interest tea'])
-  expect(ctx.identity.store.entities['person:anna-berg']?.attributes).toEqual({ org: 'Brightwater Ltd' })
+  expect(cardOf(ctx, 'person:anna-berg')).toEqual({ org: 'Brightwater Ltd' })
 })
 
 test('a role that is held at the new employer too stays', async () => {
@@ -155,7 +156,7 @@ test('a role that is held at the new employer too stays', async () => {
   )
   await acceptAll()
   expect(items()).toEqual(['person:anna-berg role buyer'])
-  expect(ctx.identity.store.entities['person:anna-berg']?.attributes).toEqual({
+  expect(cardOf(ctx, 'person:anna-berg')).toEqual({
     org: 'Brightwater Ltd',
     role: 'buyer',
   })

@@ -17,7 +17,7 @@ export function runPurge(ctx: MemoryContext, meetingId: string): void {
 export async function runRetentionSweep(ctx: MemoryContext): Promise<void> {
   const removal = retentionSweep(ctx.db, ctx.settings.retentionDays)
   if (removal.removedItems + removal.removedRelations > 0) announce(ctx, removal)
-  await followDates(ctx)
+  followDates(ctx)
 }
 
 /**

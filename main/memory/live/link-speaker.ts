@@ -37,7 +37,7 @@ export async function linkSpeaker(
   }
   await library.updateSpeakerLabel(meetingId, speakerId, label, entityId)
   const linked = { speakerId, label, entityId }
-  await moveOwnWords(ctx, meetingId, line => (line.speaker_id === speakerId ? linked : null))
+  moveOwnWords(ctx, meetingId, line => (line.speaker_id === speakerId ? linked : null))
   const resolvedItems = ctx.db.tx(() => storeLink(ctx, { meetingId, speakerId, label, entityId }))
   if (entityId && isUnlinked(ctx.identity.store, entityId, meetingId))
     await ctx.identity.applyOps([

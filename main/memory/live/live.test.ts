@@ -156,7 +156,7 @@ describe('the briefing', () => {
       originalText: null,
       changes: [{ action: 'create_relation', relation } as ProposalChange],
     })
-    expect((await brief()).promptBlock).toMatch(/Secret Inc.*secret agent.*Secret admirer/s)
+    expect((await brief()).promptBlock).toMatch(/Secret Inc.*secret chief.*Secret admirer/s)
     await ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'm1', excluded: true }])
     const briefing = await brief()
     expect(JSON.stringify(briefing)).not.toMatch(/secret/i)

@@ -3,6 +3,7 @@ import { isOver } from '../../../common/memory/validity.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { currentRole } from '../rows/jobs.ts'
 import { pendingEmployment } from '../rows/proposals.ts'
 import { currentEmployment } from '../rows/relations.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
@@ -11,11 +12,16 @@ import { briefingTexts, monthLabel } from './briefing-texts.ts'
 /** Who somebody is: where they work, and a newer employer that waits for review. */
 export function personIdentityLine({ db, names, lang }: ReadContext, personId: string): string | null {
   const texts = briefingTexts[lang]
-  const current = currentEmployment(db, personId, { skipExcluded: true })
-  const pending = pendingEmployment(db, personId, { skipExcluded: true })
+  const known = { skipExcluded: true }
+  const current = currentEmployment(db, personId, known)
+  const pending = pendingEmployment(db, personId, known)
   const parts = [
     current &&
-      texts.employment(names.name(current.to_id), current.role, monthLabel(current.valid_from, lang)),
+      texts.employment(
+        names.name(current.to_id),
+        currentRole(db, personId, known),
+        monthLabel(current.valid_from, lang),
+      ),
     pending &&
       texts.pending(
         texts.employment(

@@ -9,7 +9,7 @@ import { clearMeetingSegments } from '../rows/meetings.ts'
 import { AWAITS_REVIEW, changesOf, isUndecided } from '../rows/proposals.ts'
 import { deleteRelationRows } from '../rows/relations.ts'
 import { addTombstone } from '../rows/tombstones.ts'
-import { withdrawSettledQuestions } from '../rows/waiting-changes.ts'
+import { withdrawQuestionsOf, withdrawSettledQuestions } from '../rows/waiting-changes.ts'
 
 /** The condition for an item or relation that may be removed without the user asking. */
 export const AUTOMATIC = `origin != 'user_stated' AND sticky = 0`
@@ -25,7 +25,8 @@ const ENDED_BY_USER = `status = 'superseded' AND (superseded_by IS NULL
 export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
   const resettableItem = `${AUTOMATIC} AND status != 'retracted' AND NOT (${ENDED_BY_USER})`
   db.tx(() => {
-    const awaited = targetsOfOtherProposals(db, meetingId)
+    withdrawQuestionsOf(db, meetingId)
+    const awaited = targetsOfWaitingChanges(db, meetingId)
     const items = [
       ...deleteEvidence(db, meetingId, 'item', resettableItem, awaited),
       ...db.column('SELECT id FROM items WHERE source_meeting_id = ?', meetingId),
@@ -36,18 +37,18 @@ export function resetMeetingEvidence(db: MemoryDb, meetingId: string): void {
       db,
       withoutEvidence(db, 'relation', relations, `${AUTOMATIC} AND legacy_relationship_id IS NULL`),
     )
-    db.run(
-      `DELETE FROM proposals WHERE status = 'pending' AND source IN ('meeting', 'identity', 'project_link') AND source_ref = ?`,
-      meetingId,
-    )
     db.run(`DELETE FROM meeting_projects WHERE meeting_id = ? AND origin = 'auto'`, meetingId)
     db.run('DELETE FROM entity_candidates WHERE meeting_id = ?', meetingId)
   })
 }
 
-function targetsOfOtherProposals(db: MemoryDb, meetingId: string): string[] {
+/** But for what else the meeting asks in a proposal that the user began to answer. */
+function targetsOfWaitingChanges(db: MemoryDb, meetingId: string): string[] {
   return db
-    .all<ProposalRow>(`SELECT * FROM proposals WHERE ${AWAITS_REVIEW} AND source_ref IS NOT ?`, meetingId)
+    .all<ProposalRow>(
+      `SELECT * FROM proposals WHERE ${AWAITS_REVIEW} AND (status = 'pending' OR source_ref IS NOT ?)`,
+      meetingId,
+    )
     .flatMap(changesOf)
     .filter(isUndecided)
     .flatMap(({ targetItemId, byItemId, targetRelationId }) =>
@@ -113,7 +114,11 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string): Removal {
       db.run(`DELETE FROM ${table} WHERE meeting_id = ?`, meetingId)
     // The user's own links are needed again when the meeting comes back from the trash.
     db.run(`DELETE FROM meeting_projects WHERE meeting_id = ? AND origin <> 'user'`, meetingId)
-    db.run(`DELETE FROM proposals WHERE ${AWAITS_REVIEW} AND source_ref = ?`, meetingId)
+    withdrawQuestionsOf(db, meetingId)
+    db.run(
+      `DELETE FROM proposals WHERE status = 'partial' AND ${AWAITS_REVIEW} AND source_ref = ?`,
+      meetingId,
+    )
     withdrawSettledQuestions(db)
     for (const kind of ['index', 'extract', 'embed'])
       db.run('DELETE FROM jobs WHERE key = ?', `${kind}:${meetingId}`)

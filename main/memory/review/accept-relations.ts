@@ -1,16 +1,18 @@
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { isOver } from '../../../common/memory/validity.ts'
 import type { MeetingProjectRow, RelationRow } from '../db/row-types.ts'
 import { today } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
+import { leaveJob, startJob } from '../rows/jobs.ts'
 import {
+  currentEmployment,
   getRelationRow,
   insertRelation,
   type RelationRowPatch,
   updateRelationRow,
 } from '../rows/relations.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
-import { endRolesOf } from './employment-attributes.ts'
 import { decideProjectLink, linkToProject } from './file-under-project.ts'
 
 /** What a known relation lacks and the proposed one has. */
@@ -20,10 +22,13 @@ export function gapsFilled(
 ): RelationRowPatch {
   return {
     validFrom: (!known.valid_from && validFrom) || undefined,
-    role: (!known.role && role) || undefined,
+    // the role in a current job is an item
+    role: (!known.role && !(known.type === 'works_at' && known.status === 'active') && role) || undefined,
     contextId: (!known.context_id && contextId) || undefined,
   }
 }
+
+const toldOn = (evidence: readonly EvidenceRef[]) => evidence[0]?.meetingDate
 
 export function acceptCreateRelation(decided: Decided): void {
   const { db, result, change } = decided
@@ -38,8 +43,9 @@ export function acceptCreateRelation(decided: Decided): void {
     toId,
     type,
   )
+  const former = currentEmployment(db, fromId)
   const ownWord = decided.decision.action === 'edit' && relation.label ? { label: relation.label } : {}
-  const { id } = known
+  const row = known
     ? updateRelationRow(db, known.id, {
         ...gapsFilled(known, relation),
         ...ownWord,
@@ -53,14 +59,18 @@ export function acceptCreateRelation(decided: Decided): void {
         status: isOver(validTo) ? 'ended' : 'active',
         confidence: 0.95,
       })
+  const { id } = row
   addRelationEvidence(db, id, evidence)
+  const toldAt = toldOn(evidence)
+  const other = former?.to_id === toId ? undefined : former
+  const roles = startJob(db, { ...row, role: relation.role ?? row.role }, other, { toldAt, evidence })
   result.appliedRelationIds.push(id)
   result.touched.add(fromId).add(toId)
   if (!known)
     auditDecision(decided, {
       targetType: 'relation',
       targetId: id,
-      undo: { kind: 'delete_relation', payload: { id } },
+      undo: { kind: 'delete_relation', payload: { id, roles } },
     })
 }
 
@@ -71,8 +81,8 @@ export function acceptEndRelation(decided: Decided): void {
   const proposedEnd = change.relation?.validTo || today()
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
   const status = isOver(validTo) ? 'ended' : relation.status
+  const roles = leaveJob(db, relation, { endedOn: validTo, toldAt: toldOn(change.evidence) })
   updateRelationRow(db, relation.id, { status, validTo, sticky: true })
-  endRolesOf(db, relation, validTo)
   addRelationEvidence(db, relation.id, change.evidence)
   result.appliedRelationIds.push(relation.id)
   result.touched.add(relation.from_id)
@@ -81,6 +91,7 @@ export function acceptEndRelation(decided: Decided): void {
     targetId: relation.id,
     before: { status: relation.status, validTo: relation.valid_to },
     after: { status, validTo },
+    undo: { kind: 'restore_relation', payload: { row: relation, roles } },
   })
 }
 

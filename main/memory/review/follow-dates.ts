@@ -7,12 +7,11 @@ import { getEntityRow } from '../rows/entities.ts'
 import { updateItemRow } from '../rows/items.ts'
 import { updateRelationRow } from '../rows/relations.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
-import { syncEmploymentAttributes } from './employment-attributes.ts'
 
 const FOLLOWED_UNTIL = 'dates_followed_until'
 
 /** What was announced for a day begins or ends on it: a new employer, the price from November. */
-export async function followDates(ctx: MemoryContext): Promise<void> {
+export function followDates(ctx: MemoryContext): void {
   const { db } = ctx
   const day = today()
   const since = getMeta(db, FOLLOWED_UNTIL) ?? day
@@ -33,6 +32,5 @@ export async function followDates(ctx: MemoryContext): Promise<void> {
     ...relations.map(({ from_id }) => from_id),
   ])
   for (const id of people) if (getEntityRow(db, id)) queueEntitySummary(ctx, id, 70)
-  await syncEmploymentAttributes(ctx, items, relations)
   ctx.emitChanged()
 }

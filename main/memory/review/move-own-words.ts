@@ -1,10 +1,9 @@
 import { itemDedupeKey } from '../../../common/memory/keys.ts'
-import { distinctValues, escapeRegExp } from '../../../common/values.ts'
+import { escapeRegExp } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { EvidenceRow } from '../db/row-types.ts'
 import { getItemRow, updateItemRow } from '../rows/items.ts'
 import { getRelationRow, updateRelationRow } from '../rows/relations.ts'
-import { leaveEmployment, leaveRole, syncEmploymentAttributes } from './employment-attributes.ts'
 import { rowValue } from './ended-value.ts'
 
 /** As a whole word, and the first name alone where the statement begins with it: "Anna sends the deck". */
@@ -24,11 +23,11 @@ interface Speaker {
  * edited stays as it is, and so has to move to them here. What others said, too, stays with the first one.
  * `speakerNow`: null where the speaker is the same, or unknown.
  */
-export async function moveOwnWords(
+export function moveOwnWords(
   ctx: MemoryContext,
   meetingId: string,
   speakerNow: (line: EvidenceRow) => Speaker | null | undefined,
-): Promise<void> {
+): void {
   const { db } = ctx
   const names = ctx.names()
   const heard = db.all<EvidenceRow>(
@@ -65,12 +64,5 @@ export async function moveOwnWords(
         dedupeKey: itemDedupeKey(toId, item.predicate, rowValue({ ...item, statement })),
       })
     })
-    if (item) await leaveRole(ctx, item)
-    if (relation) await leaveEmployment(ctx, relation)
-    await syncEmploymentAttributes(
-      ctx,
-      distinctValues([item && getItemRow(db, id)]),
-      distinctValues([relation && getRelationRow(db, id)]),
-    )
   }
 }

@@ -19,7 +19,6 @@ import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { createNamesakes, namesToCreate } from './accept-names.ts'
 import { applyProposalDecisions } from './apply-decisions.ts'
 import { firstEntityIdByName } from './decision.ts'
-import { syncEmploymentAttributes } from './employment-attributes.ts'
 import { askWhichValueHolds } from './ended-value.ts'
 import { proposalForReview } from './proposal-for-review.ts'
 
@@ -81,7 +80,6 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
       await ctx.identity.applyOps(
         applied.spoke.map(who => ({ op: 'setPersonMeetingAttendance', ...who, attending: true })),
       )
-    await syncEmploymentAttributes(ctx, items, relations)
   } finally {
     // the decisions stand, also when the contact's file couldn't be written
     ctx.emitChanged(applied.touched)

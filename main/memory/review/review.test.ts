@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DAY_MS } from '../../../common/clock.ts'
+import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { installSyncSchema } from '../../sync/records/schema.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
@@ -21,9 +22,6 @@ import { followDates } from './follow-dates.ts'
 import { ProposalTexts } from './proposal-texts.ts'
 import { decideProposal } from './proposals.ts'
 
-const card = ({ ctx }: Awaited<ReturnType<typeof scripted>>, id: string) =>
-  ctx.identity.store.entities[id]?.attributes
-
 test('an edited proposal is stored with the value that the user wrote, on the card too', async () => {
   const memory = await scripted()
   const { ctx, hold, pending, decide, items } = memory
@@ -37,7 +35,7 @@ test('an edited proposal is stored with the value that the user wrote, on the ca
     action: 'edit',
     editedItem: { ...item!, statement: 'Ben Lee is now CFO.' },
   })
-  expect([items(), card(memory, 'person:ben-lee')]).toEqual([['person:ben-lee role CFO'], { role: 'CFO' }])
+  expect([items(), cardOf(ctx, 'person:ben-lee')]).toEqual([['person:ben-lee role CFO'], { role: 'CFO' }])
 })
 
 test('what was rejected can wait for review again, for as long as the timeline offers it', async () => {
@@ -361,7 +359,7 @@ test('what is announced for a day holds from that day on', async () => {
   const employers = () =>
     entityPage(ctx.readCtx(), 'person:anna-berg', [])?.employment.map(job => [job.orgName, job.current])
   const prices = ['person:self price:case 3.10', 'person:self price:case 3.40']
-  expect([items(), employers(), card(memory, 'person:anna-berg')]).toEqual([
+  expect([items(), employers(), cardOf(ctx, 'person:anna-berg')]).toEqual([
     prices,
     [
       ['Acme', true],
@@ -377,7 +375,7 @@ test('what is announced for a day holds from that day on', async () => {
   expect([items(), pending()]).toEqual([prices, []])
 
   clock.ms += 11 * 86_400_000
-  await followDates(ctx)
+  followDates(ctx)
   expect([items(), employers()]).toEqual([
     prices.slice(1),
     [

@@ -5,6 +5,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { today } from '../db/times.ts'
 import { evidenceForTarget, evidenceViews } from './evidence.ts'
+import { roleIn } from './jobs.ts'
 import type { NameResolver } from './names.ts'
 import { pendingCompletionIds } from './proposals.ts'
 
@@ -73,7 +74,7 @@ export function relationView(db: MemoryDb, row: RelationRow, names: NameResolver
     toName: names.name(row.to_id),
     type: row.type,
     label: row.label,
-    role: row.role,
+    role: roleIn(db, row),
     contextId: row.context_id,
     contextName: row.context_id ? names.name(row.context_id) : null,
     validFrom: row.valid_from,

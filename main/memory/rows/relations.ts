@@ -67,14 +67,14 @@ export function currentEmployment(
   )
 }
 
-/** The same for everybody at once: person id → organisation id. */
-export function currentEmployers(db: MemoryDb): ReadonlyMap<string, string> {
-  return db.memo('current-employers', () => {
-    const rows = db.all<Pick<RelationRow, 'from_id' | 'to_id'>>(
-      `SELECT from_id, to_id FROM relations WHERE type = 'works_at' AND ${holdsNow()}
+/** The same for everybody at once, by person. */
+export function currentEmployments(db: MemoryDb, condition = 'TRUE'): ReadonlyMap<string, RelationRow> {
+  return db.memo(`current-employments:${condition}`, () => {
+    const rows = db.all<RelationRow>(
+      `SELECT * FROM relations WHERE type = 'works_at' AND ${holdsNow()} AND ${condition}
        ORDER BY sticky, COALESCE(valid_from, created_at)`,
     )
-    return new Map(rows.map(row => [row.from_id, row.to_id]))
+    return new Map(rows.map(row => [row.from_id, row]))
   })
 }
 

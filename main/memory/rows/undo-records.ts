@@ -61,17 +61,29 @@ export interface RejectionUndo {
   projectLinks: MeetingProjectRow[]
 }
 
+/** What became of somebody's role when their job changed. */
+export interface RoleChange {
+  /** The roles that ended, as they were. */
+  left: ItemRow[]
+  /** The id of the new one. */
+  told?: string
+}
+
 /** What it takes to reverse a change. The kind names the reversal, not the change. */
 export type UndoRecord =
-  | { kind: 'delete_item' | 'delete_relation' | 'delete_note' | 'restore_note'; payload: { id: string } }
+  | { kind: 'delete_item' | 'delete_note' | 'restore_note'; payload: { id: string } }
+  | { kind: 'delete_relation'; payload: { id: string; roles?: RoleChange } }
   | { kind: 'restore_item'; payload: { row: ItemRow } }
   | {
       kind: 'restore_deleted_item'
       payload: { row: ItemRow; evidence: EvidenceRow[]; proposals?: ProposalRow[] }
     }
   | { kind: 'restore_item_status'; payload: { id: string; status: ItemStatus } }
-  | { kind: 'restore_relation'; payload: { row: RelationRow } }
-  | { kind: 'restore_deleted_relation'; payload: { row: RelationRow; evidence: EvidenceRow[] } }
+  | { kind: 'restore_relation'; payload: { row: RelationRow; roles?: RoleChange } }
+  | {
+      kind: 'restore_deleted_relation'
+      payload: { row: RelationRow; evidence: EvidenceRow[]; roles?: RoleChange }
+    }
   | { kind: 'entity_scope'; payload: EntityScopeUndo }
   | { kind: 'unmerge'; payload: MergeUndo }
   | { kind: 'restore_rejected'; payload: RejectionUndo }

@@ -54,6 +54,21 @@ export function editWaitingChanges(
   }
 }
 
+/** Before a meeting is read again, or when it goes: only what other meetings ask, too, still waits. */
+export function withdrawQuestionsOf(db: MemoryDb, meetingId: string): void {
+  const proposals = db.all<ProposalRow>(
+    `SELECT * FROM proposals WHERE status = 'pending' AND source IN ('meeting', 'identity', 'project_link') AND source_ref = ?`,
+    meetingId,
+  )
+  for (const proposal of proposals) {
+    const others = changesOf(proposal).flatMap(change => {
+      const evidence = change.evidence.filter(line => line.meetingId !== meetingId)
+      return evidence.length > 0 ? { ...change, evidence } : []
+    })
+    saveChanges(db, proposal.id, others)
+  }
+}
+
 /** After an item was deleted: a change of it could do nothing any more. Returns the proposals as they were. */
 export function withdrawChangesOf(db: MemoryDb, itemId: string): ProposalRow[] {
   const before = waitingProposals(db, quotedId(itemId))

@@ -15,6 +15,7 @@ import { ensureSelfEntity } from '../contacts/self-entity.ts'
 import type { LeasePort, MeetingsProvider, MemoryContext, ReadContext } from '../context/context.ts'
 import { JobQueue } from '../context/job-queue.ts'
 import { allowNetwork, onMeetingEvent, queueReconcile, queueRetentionSweep } from '../context/queue-work.ts'
+import { automatically } from '../db/automatic.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { nowIso, today } from '../db/times.ts'
@@ -23,6 +24,7 @@ import { followPermanentDeletions } from '../removal/erased-elsewhere.ts'
 import { type NameResolver, nameResolver } from '../rows/names.ts'
 import { pendingProposalCount } from '../rows/proposals.ts'
 import { migrateVaultToDb } from '../vault/migrate-vault.ts'
+import { settleRoles, takeOverCards } from '../vault/take-over-jobs.ts'
 import { recordUsage } from './ai-usage.ts'
 import { IdentityMirror } from './identity-mirror.ts'
 import { cachedMeetings } from './meeting-list-cache.ts'
@@ -199,9 +201,13 @@ export class MemoryService implements MemoryContext {
   async #migrate(): Promise<void> {
     try {
       const path = this.#deps.identity.filePath()
-      const { pendingOrgOps, orgOpsSource } = migrateVaultToDb(this.db, this.identity.store, path)
+      migrateVaultToDb(this.db, this.identity.store, path)
+      const moved = this.db.tx(() => {
+        settleRoles(this.db)
+        return takeOverCards(this.db, this.identity.store)
+      })
       this.migrated = true
-      if (pendingOrgOps.length > 0) await this.identity.applyOps(pendingOrgOps, orgOpsSource)
+      if (moved.length > 0) await this.identity.applyOps(moved)
     } catch (error) {
       this.lastError = `migration failed: ${messageOf(error)}`
     }
@@ -211,6 +217,7 @@ export class MemoryService implements MemoryContext {
     if (!this.db.isOpen) return
     inBackground('memory', 'remote changes not followed', async () => {
       if (kinds.includes('settings')) this.settings = loadSettings(this.db)
+      if (kinds.includes('item') || kinds.includes('relation')) automatically(() => settleRoles(this.db))
       // A meeting that was restored elsewhere may have arrived before the removal of its tombstone.
       if (kinds.includes('settings') || kinds.includes('tombstone')) queueReconcile(this)
       if (kinds.includes('entity') || kinds.includes('profile')) {

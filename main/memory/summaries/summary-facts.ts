@@ -6,6 +6,7 @@ import { dayOf } from '../db/times.ts'
 import { relationDetails, relationToUserSentence } from '../prompts/relation-sentences.ts'
 import { type OwnerIdentity, rewriteSelfReferences } from '../prompts/self-references.ts'
 import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { currentRole } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { currentEmployment } from '../rows/relations.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
@@ -26,11 +27,9 @@ export function entitySummaryFacts(
     entityId,
     entityId,
   )
-  const isOutdatedJob = (item: ItemRow) =>
-    job?.role &&
-    item.subject_id === entityId &&
-    !item.sticky &&
-    [...ROLE_PREDICATES, 'employer'].includes(item.predicate)
+  /** The line above them says it. */
+  const isJob = (item: ItemRow) =>
+    job && item.subject_id === entityId && [...ROLE_PREDICATES, 'employer'].includes(item.predicate)
   const items = db
     .all<ItemRow>(
       `SELECT * FROM items WHERE (subject_id = ? OR owner_id = ? OR counterparty_id = ?) AND status = 'active' AND ${ITEM_NOT_EXCLUDED}
@@ -39,7 +38,7 @@ export function entitySummaryFacts(
       entityId,
       entityId,
     )
-    .filter(item => !isOutdatedJob(item))
+    .filter(item => !isJob(item))
   const notes = db.column(
     'SELECT text FROM notes WHERE entity_id = ? AND deleted_at IS NULL ORDER BY created_at DESC LIMIT 3',
     entityId,
@@ -66,8 +65,9 @@ function nowLine(
     const role = roleDisambiguator(db, entityId, names)
     return role && `Now: ${role}`
   }
+  const role = currentRole(db, entityId, { skipExcluded: true })
   const since = job.valid_from ? ` since ${job.valid_from}` : ''
-  return `Now (current, overrides older facts): ${job.role ? `${job.role}, ` : ''}${names.name(job.to_id)}${since}`
+  return `Now (current, overrides older facts): ${role ? `${role}, ` : ''}${names.name(job.to_id)}${since}`
 }
 
 function relationLine(relation: RelationRow, names: NameResolver): string {

@@ -1,3 +1,4 @@
+import { JOB_ATTRIBUTES } from '../../../common/identity/entities.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { canonicalRelationType } from '../../../common/identity/relations.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
@@ -5,7 +6,7 @@ import type { VaultOp, VaultOpOf } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { hash64 } from '../../../common/memory/hash64.ts'
 import { itemDedupeKey, relationKey } from '../../../common/memory/keys.ts'
-import { predicateLabel } from '../../../common/memory/predicates.ts'
+import { isSingleValuedPredicate, predicateLabel } from '../../../common/memory/predicates.ts'
 import { isText } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding } from '../context/queue-work.ts'
@@ -18,6 +19,7 @@ import { USER_STATED } from '../edits/stated.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { getItemByLegacyFact, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
+import { IS_ROLE, startJob } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/notes.ts'
 import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
@@ -52,7 +54,7 @@ export function applyLegacyMemoryOps(
     if (corrected) return [{ ...corrected, op: ops[1]! }]
     // a role that comes or goes with a new employer is the one held there
     const isRole = (op: VaultOp) =>
-      (op.op === 'setAttribute' || op.op === 'deleteAttribute') && ['role', 'title'].includes(op.key)
+      (op.op === 'setAttribute' || op.op === 'deleteAttribute') && isRoleKey(op.key)
     return [...ops.filter(op => !isRole(op)), ...ops.filter(isRole)].flatMap(op => {
       const effect = apply(run, op)
       return effect ? { ...effect, op } : []
@@ -63,6 +65,8 @@ export function applyLegacyMemoryOps(
   return effects.flatMap(({ op, line }) => (line === undefined ? [] : { op, line }))
 }
 
+const isRoleKey = (key: string) => JOB_ATTRIBUTES.role.some(each => each === key)
+
 function apply(run: Run, op: VaultOp): Effect {
   switch (op.op) {
     case 'setFact':
@@ -70,9 +74,11 @@ function apply(run: Run, op: VaultOp): Effect {
     case 'addRelationship':
       return addRelationship(run, op.from, op.to, op.type)
     case 'setAttribute':
-      return op.key === 'role' ? setRole(run, op.entity, op.value) : setEmployer(run, op.entity, op.value)
+      return isRoleKey(op.key)
+        ? setFact(run, op.entity, 'role', op.value)
+        : setEmployer(run, op.entity, op.value)
     case 'deleteAttribute':
-      return ['role', 'title'].includes(op.key) ? dropRole(run, op.entity) : leaveEmployers(run, op.entity)
+      return isRoleKey(op.key) ? dropRole(run, op.entity) : leaveEmployers(run, op.entity)
     case 'deleteFact':
       return deleteFact(run, op.factId)
     case 'deleteRelationship':
@@ -211,8 +217,8 @@ function setFact(run: Run, subject: string, predicate: string, value: string | n
     updateItemRow(db, same.id, USER_STATED)
     return { touched: [subjectId] }
   }
-  const stated = `SELECT 1 FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND sticky`
-  if (!provenance.sticky && db.get(stated, subjectId, predicate)) return
+  const stated = `SELECT 1 FROM items WHERE subject_id = ? AND predicate = ? AND status = 'active' AND (sticky OR ?)`
+  if (!provenance.sticky && db.get(stated, subjectId, predicate, isSingleValuedPredicate(predicate))) return
 
   const row = insertItem(db, {
     ...provenance,
@@ -251,13 +257,15 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
   }
   if (!provenance.sticky && hasTombstone(db, 'relation', relationKey(fromId, type, toId))) return
 
+  const former = currentEmployment(db, fromId)
   const row = insertRelation(db, { ...provenance, fromId, toId, type, label, status: 'active' })
+  const roles = provenance.sticky ? startJob(db, row, former) : undefined
   const line = relationLine(row, names)
   insertAudit(db, {
     ...relationAudit(row, 'add_relationship'),
     actor,
     summary: line,
-    undo: { kind: 'delete_relation', payload: { id: row.id } },
+    undo: { kind: 'delete_relation', payload: { id: row.id, roles } },
   })
   return { touched, line }
 }
@@ -266,10 +274,8 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
 function setEmployer(run: Run, person: string, organisation: string): Effect {
   const orgId = isText(organisation) ? employerNamed(run.store, organisation) : null
   if (!orgId) return
-  const added = addRelationship(run, person, orgId, 'works_at')
-  if (!run.provenance.sticky) return added
-  const left = leaveEmployers(run, person, orgId)
-  return added ?? left
+  const left = run.provenance.sticky ? leaveEmployers(run, person, orgId) : undefined
+  return addRelationship(run, person, orgId, 'works_at') ?? left
 }
 
 function leaveEmployers(run: Run, person: string, except: string | null = null): Effect {
@@ -283,36 +289,23 @@ function leaveEmployers(run: Run, person: string, except: string | null = null):
   )
   if (!personId || jobs.length === 0) return
   for (const job of jobs) endRelationRow(db, job)
-  return { touched: [personId, ...jobs.map(job => job.to_id)] }
-}
-
-/** The role belongs to the employment, which every screen shows, and is a fact of its own only without one. */
-function setRole(run: Run, person: string, role: string): Effect {
-  const { db, names, provenance } = run
-  const personId = entityOf(run, person)
-  const job = provenance.sticky && personId && isText(role) && currentEmployment(db, personId)
-  if (!job) return setFact(run, person, 'role', role)
-  retireRoles(run, job.from_id)
-  if (job.role === role) return
-  updateRelationRow(db, job.id, { ...USER_STATED, role })
-  return { touched: [job.from_id, job.to_id], line: `${names.name(job.from_id)} role: ${role}` }
+  const organisations = jobs.map(job => job.to_id)
+  const line = `${run.names.name(personId)} left ${organisations.map(run.names.name).join(', ')}`
+  return { touched: [personId, ...organisations], line }
 }
 
 function dropRole(run: Run, person: string): Effect {
+  const { db } = run
   const personId = entityOf(run, person)
   if (!personId) return
-  retireRoles(run, personId)
-  const job = currentEmployment(run.db, personId)
-  if (job?.role) updateRelationRow(run.db, job.id, { ...USER_STATED, role: null })
-  return { touched: [personId] }
-}
-
-function retireRoles({ db }: Run, personId: string): void {
   const roles = db.column(
-    `SELECT id FROM items WHERE subject_id = ? AND status = 'active' AND predicate IN ('role', 'title')`,
+    `SELECT id FROM items WHERE subject_id = ? AND ${IS_ROLE} AND status = 'active'`,
     personId,
   )
   for (const id of roles) updateItemRow(db, id, { status: 'superseded', validTo: today() })
+  const job = currentEmployment(db, personId)
+  if (job?.role) updateRelationRow(db, job.id, { ...USER_STATED, role: null })
+  return { touched: [personId], line: `Removed role from ${run.names.name(personId)}` }
 }
 
 function deleteFact({ db }: Run, id: string): Effect {

@@ -8,27 +8,29 @@ import type {
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { currentJobs, withCurrentJob } from '../rows/jobs.ts'
 import { holdsNow } from '../rows/relations.ts'
 
 const MOST_RECORDS = 5_000
 
-/** The store as its screens expect it: with the database's facts, relationships and attendance, without hidden entities. */
+/** The store as its screens expect it: with the database's facts, relationships, jobs and attendance, without hidden entities. */
 export function projectStore(db: MemoryDb, store: VaultStore, { skipExcluded = false } = {}): VaultStore {
   const isShown = (id: string) => {
     const entity = entityById(store, id)
     return entity !== undefined && !entity.archived
   }
-  const { facts, relationships, attendance } = db.memo(`projected-records:${skipExcluded}`, () => ({
+  const { facts, relationships, attendance, jobs } = db.memo(`projected-records:${skipExcluded}`, () => ({
     facts: activeFacts(db, skipExcluded ? ITEM_NOT_EXCLUDED : 'TRUE'),
     relationships: activeRelationships(db, skipExcluded ? RELATION_NOT_EXCLUDED : 'TRUE'),
     attendance: attendanceByEntity(db),
+    jobs: currentJobs(db, { skipExcluded }),
   }))
   return {
     ...store,
     entities: byId(
       Object.values(store.entities)
         .filter(entity => !entity.archived)
-        .map(entity => withAttendance(entity, attendance.get(entity.id))),
+        .map(entity => withAttendance(withCurrentJob(entity, jobs, store), attendance.get(entity.id))),
     ),
     facts: byId(facts.filter(fact => isShown(fact.subjectId))),
     relationships: byId(relationships.filter(({ fromId, toId }) => isShown(fromId) && isShown(toId))),

@@ -1,11 +1,12 @@
+import { isJobAttribute, JOB_ATTRIBUTES, resolveEntity } from '../../../common/identity/entities.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { canonicalRelationType } from '../../../common/identity/relations.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
-import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { VaultOp, VaultOpOf } from '../../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { relationTargetKind } from '../../../common/memory/predicates.ts'
 
-/** Identity stays in the store's file; facts and relationships go to the database; notes, role and employer to both. */
+/** Identity stays in the store's file; facts, relationships, role and employer go to the database; notes to both. */
 export function splitLegacyOps(
   store: VaultStore,
   ops: readonly VaultOp[],
@@ -42,13 +43,13 @@ export function splitLegacyOps(
         identityOps.push(op)
         break
       case 'setAttribute':
-        identityOps.push(op)
-        if (op.key === 'org') needEmployer(op.value)
-        else if (op.key !== 'role') continue
-        break
       case 'deleteAttribute':
-        identityOps.push(op)
-        if (!['org', 'organization', 'role', 'title'].includes(op.key)) continue
+        if (!isJobAttribute(op.key) || (resolveEntity(store, op.entity)?.kind ?? 'person') !== 'person') {
+          identityOps.push(op)
+          continue
+        }
+        need(op.entity, 'person')
+        if (op.op === 'setAttribute' && isEmployerKey(op.key)) needEmployer(op.value)
         break
       case 'deleteEntity':
         identityOps.push({ op: 'setEntityArchived', entity: op.entity, archived: true })
@@ -56,13 +57,27 @@ export function splitLegacyOps(
       default:
         identityOps.push(op)
         // Created with its own kind, so a later operation of this list must not create it as a person.
-        if (op.op === 'upsertEntity' && typeof op.name === 'string') created.add(normalizeNameKey(op.name))
+        if (op.op === 'upsertEntity' && typeof op.name === 'string') {
+          created.add(normalizeNameKey(op.name))
+          for (const job of op.kind === 'person' && !op.another ? jobOf(op) : []) {
+            if (isEmployerKey(job.key)) needEmployer(job.value)
+            memoryOps.push(job)
+          }
+        }
         continue
     }
     memoryOps.push(op)
   }
   return { identityOps, memoryOps }
 }
+
+const isEmployerKey = (key: string) => JOB_ATTRIBUTES.org.some(each => each === key)
+
+/** The job that a contact is created with, as operations of its own. */
+const jobOf = ({ name, attributes }: VaultOpOf<'upsertEntity'>): Array<VaultOpOf<'setAttribute'>> =>
+  Object.entries(attributes ?? {}).flatMap(([key, value]) =>
+    isJobAttribute(key) && typeof value === 'string' ? { op: 'setAttribute', entity: name, key, value } : [],
+  )
 
 /** Never a person, who may share the name: Anna Berg is also known as "Berg", and so is a company. */
 export function employerNamed(store: VaultStore, name: string): string | null {

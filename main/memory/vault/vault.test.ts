@@ -2,7 +2,13 @@ import { expect, test } from 'vitest'
 import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { emptyVaultStore } from '../../../common/identity/vault-store.ts'
-import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
+import {
+  cardOf,
+  learnedItem,
+  learnedRelation,
+  openTestMemory,
+  TEST_NOW,
+} from '../../../tests/support/memory.ts'
 import { knownContacts } from '../answers/contact-lines.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
@@ -11,6 +17,7 @@ import { applyLegacyMemoryOps } from './apply-ops.ts'
 import { migrateVaultToDb } from './migrate-vault.ts'
 import { projectStore } from './project-store.ts'
 import { splitLegacyOps } from './split-ops.ts'
+import { settleRoles, takeOverCards } from './take-over-jobs.ts'
 
 function olderStore() {
   const heard = applyVaultOps(
@@ -85,7 +92,7 @@ test('a prompt is told nothing that only an excluded meeting taught', async () =
 test('an older store’s facts are copied once, and its screens still see them under their ids', async () => {
   const store = olderStore()
   const { ctx, db } = await openTestMemory({ store })
-  expect(migrateVaultToDb(db, store, null).pendingOrgOps).toEqual([])
+  migrateVaultToDb(db, store, null)
   expect(db.all('SELECT kind, statement, origin, created_by FROM items')).toEqual([
     { kind: 'price', statement: 'hourly rate: 90', origin: 'ai_inferred', created_by: 'migration' },
     { kind: 'fact', statement: 'role: CFO', origin: 'user_stated', created_by: 'user' },
@@ -207,23 +214,55 @@ test('the card’s employer and role replace the learned ones, and clearing them
   learnedRelation(ctx, { fromId: 'person:ann', toId: 'org:acme', type: 'works_at', role: 'Pilot' })
   const jobs = () =>
     db.column(`SELECT to_id || ' ' || COALESCE(role, '-') || ' ' || status FROM relations ORDER BY to_id`)
-  await apply(
-    'manual',
-    { op: 'setAttribute', entity: 'Ann', key: 'role', value: 'CFO' },
-    { op: 'setAttribute', entity: 'Ann', key: 'org', value: 'Fjord Bank' },
-  )
-  expect(jobs()).toEqual(['org:acme Pilot ended', 'org:fjord-bank CFO active'])
+  const set = (key: string, value: string) => ({ op: 'setAttribute', entity: 'Ann', key, value }) as const
+  const clear = (key: string) => ({ op: 'deleteAttribute', entity: 'Ann', key }) as const
+  const card = () => cardOf(ctx, 'person:ann')
+  await apply('manual', set('role', 'CFO'), set('org', 'Fjord Bank'))
+  expect([jobs()[0], card()]).toEqual(['org:acme Pilot ended', { role: 'CFO', org: 'Fjord Bank' }])
   await apply('manual', { op: 'upsertEntity', kind: 'person', name: 'Otto Hansen', aliases: ['Hansen'] })
-  await apply(
-    'manual',
-    { op: 'deleteAttribute', entity: 'Ann', key: 'role' },
-    { op: 'setAttribute', entity: 'Ann', key: 'org', value: 'Hansen' },
-  )
-  expect(jobs().slice(1)).toEqual(['org:fjord-bank CFO ended', 'org:hansen - active'])
-  await apply('manual', { op: 'setAttribute', entity: 'Ann', key: 'role', value: 'Pilot' })
-  await apply('manual', { op: 'deleteAttribute', entity: 'Ann', key: 'role' })
-  expect(jobs()[2]).toBe('org:hansen - active')
-  await apply('manual', { op: 'deleteAttribute', entity: 'Ann', key: 'org' })
-  expect(jobs()[2]).toBe('org:hansen - ended')
+  await apply('manual', clear('role'), set('org', 'Hansen'))
+  expect([jobs()[1], card()]).toEqual(['org:fjord-bank CFO ended', { org: 'Hansen' }])
+  await apply('manual', set('role', 'Pilot'))
+  expect(card()).toEqual({ role: 'Pilot', org: 'Hansen' })
+  await apply('manual', clear('role'))
+  expect(card()).toEqual({ org: 'Hansen' })
+  await apply('manual', clear('org'))
+  expect([jobs()[2], card()]).toEqual(['org:hansen - ended', {}])
   expect(db.scalar(`SELECT COUNT(*) FROM items WHERE status = 'active'`)).toBe(0)
+  expect(ctx.identity.store.entities['person:ann']?.attributes).toEqual({})
+})
+
+test('a job that an older version kept on the card or in the employment is moved once', async () => {
+  const { ctx, db } = await openTestMemory({ store: olderStore() })
+  const { entities } = ctx.identity.store
+  const ann = 'person:ann'
+  expect([cardOf(ctx, ann), entities[ann]?.attributes]).toEqual([{ role: 'CFO', org: 'Acme' }, {}])
+  db.run(`UPDATE items SET status = 'superseded' WHERE predicate = 'role'`)
+  const stale = { op: 'setAttribute', entity: ann, key: 'role', value: 'CFO' } as const
+  await ctx.identity.applyOps([stale])
+  expect(takeOverCards(db, ctx.identity.store)).toEqual([{ op: 'deleteAttribute', entity: ann, key: 'role' }])
+  expect(cardOf(ctx, ann)).toEqual({ org: 'Acme' })
+
+  learnedItem(ctx, { subjectId: ann, predicate: 'role', objectText: 'CFO', statement: 'Ann is CFO' })
+  db.run(`UPDATE relations SET role = 'CEO', sticky = 1 WHERE type = 'works_at'`)
+  for (let i = 0; i < 2; i++) settleRoles(db)
+  const roles = db.column(`SELECT object_text FROM items WHERE predicate = 'role' AND status = 'active'`)
+  expect([roles, db.column(`SELECT role FROM relations WHERE type = 'works_at'`)]).toEqual([['CEO'], [null]])
+})
+
+test('of two roles that two devices were told at the same time the later one holds, on both', async () => {
+  const { ctx, db, clock, apply } = await routed()
+  const role = (value: string) =>
+    ({ op: 'setFact', subject: 'Ann', predicate: 'role', object: value }) as const
+  await apply('manual', role('CFO'))
+  clock.ms += 1000
+  learnedItem(ctx, {
+    ...{ subjectId: 'person:ann', predicate: 'role', objectText: 'CEO', statement: 'role: CEO' },
+    ...{ sticky: true, origin: 'user_stated' },
+  })
+  settleRoles(db)
+  expect(db.column(`SELECT object_text || ' ' || status FROM items ORDER BY 1`)).toEqual([
+    'CEO active',
+    'CFO superseded',
+  ])
 })

@@ -6,7 +6,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, ItemRow, MeetingRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { listEntityRows } from '../rows/entities.ts'
-import { currentEmployers, holdsNow } from '../rows/relations.ts'
+import { currentEmployments, holdsNow } from '../rows/relations.ts'
 import { pendingProposalCountOf } from './waiting-proposals.ts'
 
 /** A deleted meeting keeps its links, in case it is restored. */
@@ -65,8 +65,8 @@ export function projectOrgIds(db: MemoryDb, projectId: string, attendees: Array<
     `SELECT IIF(from_id = ?1, to_id, from_id) FROM relations WHERE (from_id = ?1 OR to_id = ?1) AND status = 'active'`,
     projectId,
   )
-  const employerOf = currentEmployers(db)
-  const employers = attendees.flatMap(({ id }) => employerOf.get(id) ?? [])
+  const employmentOf = currentEmployments(db)
+  const employers = attendees.flatMap(({ id }) => employmentOf.get(id)?.to_id ?? [])
   return [...new Set([...employers, ...related.filter(id => id.startsWith('org:'))])]
 }
 

@@ -16,7 +16,7 @@ import {
 import { isBlockedSubject } from './gates.ts'
 import { applyItems, keepFormerWords } from './items.ts'
 import { askWhoIsMeant, noteListedNames, proposeNewEntities } from './new-names.ts'
-import { applyRelation } from './relations.ts'
+import { applyRelation, jobsToldOnce } from './relations.ts'
 import {
   type ApplyContext,
   type ApplyResult,
@@ -57,7 +57,7 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, reply: Ext
   moveDueDates(run, reply.reminders)
   noteKeptPromises(run, reply.completions)
   for (const outcome of applyItems(run, reply.items)) if (outcome) result[outcome]++
-  phase(reply.relations, applyRelation)
+  phase(jobsToldOnce(run, reply), applyRelation)
   keepFormerWords(run)
   noteListedNames(run, reply)
   proposeNewEntities(run)

@@ -5,7 +5,6 @@ import {
   isSingleValued,
   isSingleValuedPredicate,
   likePredicates,
-  validityDate,
 } from '../../../../common/memory/predicates.ts'
 import type { ProposalChange, ProposedItem } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
@@ -117,22 +116,15 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
 }
 
 function decide(run: ApplyRun, candidate: ItemCandidate): FactDecision {
-  const { db, observedAt, meeting } = run
+  const { observedAt, meeting } = run
   const { proposed, dedupeKey } = candidate
   const { predicate, validFrom } = proposed
   const existing = matchingItems(run, candidate)
   const decision = reconcileFact({ dedupeKey, predicate, validFrom, observedAt }, existing)
-  if (decision.action !== 'conflict_with_sticky') return decision
   // A note says what the user wants, so there is no disagreement to keep beside the value that they entered.
-  if (!meeting) return { action: 'propose_supersede', targetId: decision.targetId }
-  // A value that the user accepted from another meeting is no word of their own against this one.
-  const accepted = getItemRow(db, decision.targetId)!
-  if (!accepted.source_meeting_id) return decision
-  const since = validityDate(accepted.valid_from, accepted.observed_at)
-  const earlier = validityDate(validFrom, observedAt) <= since && observedAt < accepted.observed_at
-  return earlier
-    ? { action: 'insert_history', validTo: since, supersededBy: accepted.id }
-    : { action: 'propose_supersede', targetId: accepted.id }
+  return decision.action === 'conflict_with_sticky' && !meeting
+    ? { action: 'propose_supersede', targetId: decision.targetId }
+    : decision
 }
 
 function matchingItems(
@@ -155,7 +147,8 @@ function matchingItems(
     .map(row => ({
       id: row.id,
       status: row.status,
-      sticky: Boolean(row.sticky),
+      // what the user accepted from another meeting is no word of their own against this one
+      sticky: Boolean(row.sticky) && !row.source_meeting_id,
       // The key has the subject of its day, and neither points nor commas, so that 1.5 and 15 have the same one.
       dedupeKey: isSameValue(rowValue(row), proposedValue(proposed)) ? dedupeKey : `other:${row.id}`,
       validFrom: row.valid_from,

@@ -1,6 +1,7 @@
 import { nameWords, normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { type ExistingRelation, reconcileRelation } from '../../../../common/identity/reconcile.ts'
 import { relationKey } from '../../../../common/memory/keys.ts'
+import type { ProposalChange, ProposedRelation } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef, RelationStatus } from '../../../../common/memory/records.ts'
 import { isOver } from '../../../../common/memory/validity.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
@@ -9,9 +10,10 @@ import { gapsFilled } from '../../review/accept-relations.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addRelationEvidence } from '../../rows/add-evidence.ts'
 import { getEntityRow, rowAliases } from '../../rows/entities.ts'
+import { quotedId } from '../../rows/proposals.ts'
 import { getRelationRow, insertRelation, updateRelationRow } from '../../rows/relations.ts'
 import { hasTombstone } from '../../rows/tombstones.ts'
-import { mergeEvidence, newChange } from '../../rows/waiting-changes.ts'
+import { editWaitingChanges, mergeEvidence, newChange } from '../../rows/waiting-changes.ts'
 import { containsName, isLatinText } from '../../rules/name-in-text.ts'
 import { idsOverTime, wasRemovedFromLine } from './gates.ts'
 import type { RelationToWeigh } from './relations.ts'
@@ -45,17 +47,14 @@ export function weighRelation(
   const [from, to] = [run.names.name(fromId), run.names.name(toId)]
   const summary = ProposalTexts.createRelation(from, type, null, to, lang)
   const propose = (text: string, reason: string) =>
-    run.changes.push(
-      newChange({
-        action: 'create_relation',
-        summary: text,
-        reason,
-        consequential: true,
-        ambiguous,
-        relation: proposed,
-        evidence,
-      }),
-    )
+    askOnce(run, {
+      action: 'create_relation',
+      summary: text,
+      reason,
+      ambiguous,
+      relation: proposed,
+      evidence,
+    })
   if (decision.action === 'propose_end') {
     proposeEnd(run, getRelationRow(db, decision.targetId)!, decision.validTo, candidate)
     if (decision.alsoCreate) propose(summary, ProposalTexts.reasonConsequential(lang))
@@ -118,42 +117,61 @@ function corroborate(
 function proposeEnd(
   run: ApplyRun,
   ending: RelationRow,
-  endDate: string,
+  validTo: string,
   { proposed, ambiguous, evidence }: RelationToWeigh,
 ): void {
-  const { from_id: fromId, to_id: toId, type, label } = ending
-  const earlier = run.changes.find(
-    change => change.action === 'end_relation' && change.targetRelationId === ending.id,
-  )
-  const validTo = [endDate, earlier?.relation?.validTo ?? endDate].sort()[0]!
-  const summary = ProposalTexts.endRelation(
-    run.names.name(fromId),
-    type,
-    label,
-    run.names.name(toId),
-    validTo,
-    run.lang,
-  )
-  if (earlier) {
-    Object.assign(earlier, {
+  const { id, from_id: fromId, to_id: toId, type, label } = ending
+  const [from, to] = [run.names.name(fromId), run.names.name(toId)]
+  askOnce(run, {
+    action: 'end_relation',
+    summary: ProposalTexts.endRelation(from, type, label, to, validTo, run.lang),
+    reason: ProposalTexts.reasonConsequential(run.lang),
+    ambiguous,
+    relation: { ...proposed, fromId, toId, toName: undefined, role: undefined, type, validTo },
+    targetRelationId: id,
+    evidence,
+  })
+}
+
+type RelationChange = Parameters<typeof newChange>[0] & {
+  relation: ProposedRelation
+  evidence: EvidenceRef[]
+}
+
+/** One question about a relation, however often it is told: the one that waits already takes what this one adds. */
+function askOnce(run: ApplyRun, asked: RelationChange): void {
+  const { relation } = asked
+  const target = ({ toId, toName }: ProposedRelation) => normalizeNameKey(toName ?? run.names.name(toId))
+  let waits = false
+  const unite = (waiting: ProposalChange): ProposalChange => {
+    const known = waiting.relation
+    const isSame =
+      waiting.action === asked.action &&
+      known?.fromId === relation.fromId &&
+      known.type === relation.type &&
+      target(known) === target(relation) &&
+      Boolean(known.validTo) === Boolean(relation.validTo)
+    if (!isSame) return waiting
+    waits = true
+    // the first end that was told, and the last role
+    const { summary, relation: end } =
+      (known.validTo ?? '') <= (relation.validTo ?? '') ? { ...waiting, relation: known } : asked
+    return {
+      ...waiting,
       summary,
-      relation: { ...earlier.relation, validTo },
-      evidence: mergeEvidence(earlier.evidence, evidence, 4),
-    })
-    return
+      relation: {
+        ...known,
+        validTo: end.validTo,
+        validFrom: known.validFrom ?? relation.validFrom,
+        contextId: known.contextId ?? relation.contextId,
+        role: relation.role ?? known.role,
+      },
+      evidence: mergeEvidence(waiting.evidence, asked.evidence),
+    }
   }
-  run.changes.push(
-    newChange({
-      action: 'end_relation',
-      summary,
-      reason: ProposalTexts.reasonConsequential(run.lang),
-      consequential: true,
-      ambiguous,
-      relation: { ...proposed, fromId, toId, toName: undefined, type, validTo },
-      targetRelationId: ending.id,
-      evidence,
-    }),
-  )
+  run.changes = run.changes.map(unite)
+  if (run.meeting) editWaitingChanges(run.db, quotedId(relation.fromId), unite)
+  if (!waits) run.changes.push(newChange({ ...asked, consequential: true }))
 }
 
 function insertExtractedRelation(
@@ -165,6 +183,8 @@ function insertExtractedRelation(
   const { id } = insertRelation(run.db, {
     ...proposed,
     ...provenance(run),
+    // the role in a current job is an item
+    role: proposed.type === 'works_at' && status === 'active' ? null : proposed.role,
     toId,
     status: status === 'ended' && !isOver(validTo) ? 'active' : status,
     validTo,

@@ -10,10 +10,11 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
     items: replies.reduce<ExtractedItem[]>(withItemsOfWindow, []),
     relations: mergeBy(
       replies.flatMap(reply => reply.relations),
-      ({ from, type, to }) => [from.toLowerCase(), type, to.toLowerCase()],
+      // who is promoted ends one role and begins another at the same company
+      ({ from, type, to, role }) => [from.toLowerCase(), type, to.toLowerCase(), role],
       (kept, repeat) => ({
         ...kept,
-        role: kept.role ?? repeat.role,
+        known: kept.known ?? repeat.known,
         context: kept.context ?? repeat.context,
         validFrom: kept.validFrom ?? repeat.validFrom,
         validTo: kept.validTo ?? repeat.validTo,

@@ -182,6 +182,8 @@ function readRelation(entry: Entry) {
     to,
     type,
     role: trimClip(entry.role, 120),
+    /** The key under which the prompt showed the former role. */
+    known: normalizeRef(entry.known, 'K'),
     context: trimClip(entry.context, 120),
     validFrom: normalizePartialDate(entry.valid_from),
     validTo: normalizePartialDate(entry.valid_to),

@@ -1,35 +1,23 @@
 import type { MemoryDb } from '../../db/memory-db.ts'
-import type { RelationRow } from '../../db/row-types.ts'
-import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../../rows/evidence.ts'
+import { currentRole } from '../../rows/jobs.ts'
 import type { NameResolver } from '../../rows/names.ts'
 import { pendingEmployment } from '../../rows/proposals.ts'
-import { holdsNow } from '../../rows/relations.ts'
+import { currentEmployment } from '../../rows/relations.ts'
 import type { CandidateEvidence } from './candidates.ts'
 
 /** One line that tells namesakes apart: "CTO, NewCo". */
 export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameResolver): string | null {
   const job = (role: string | null, organisation: string | null) =>
     [role, organisation].filter(Boolean).join(', ')
-  const employment = db.get<RelationRow>(
-    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND ${holdsNow()}
-     AND ${RELATION_NOT_EXCLUDED} ORDER BY COALESCE(valid_from, created_at) DESC LIMIT 1`,
-    entityId,
-  )
-  const current = employment && job(employment.role, names.name(employment.to_id))
-  const pending = pendingEmployment(db, entityId, { skipExcluded: true })
+  const known = { skipExcluded: true }
+  const employer = currentEmployment(db, entityId, known)
+  const current = job(currentRole(db, entityId, known), employer ? names.name(employer.to_id) : null) || null
+  const pending = pendingEmployment(db, entityId, known)
   if (pending) {
     const proposed = job(pending.role, pending.toId ? names.name(pending.toId) : pending.toName)
     return `${proposed} (newer, unconfirmed)${current ? `; before: ${current}` : ''}`
   }
-  return (
-    current ??
-    db.scalar<string | null>(
-      `SELECT object_text FROM items WHERE subject_id = ? AND ${holdsNow('items')} AND predicate IN ('role', 'title')
-       AND ${ITEM_NOT_EXCLUDED} ORDER BY sticky DESC, updated_at DESC LIMIT 1`,
-      entityId,
-    ) ??
-    null
-  )
+  return current
 }
 
 /** A candidate's name and attendance, with whatever else the caller knows of them. */

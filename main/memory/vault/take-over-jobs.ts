@@ -1,0 +1,106 @@
+/**
+ * Jobs that stand where older versions of the program kept them: the role in the employment, both on the contact's card.
+ * Ids are derived, so that every device arrives at the same ones.
+ */
+import { firstAttribute, isJobAttribute, JOB_ATTRIBUTES } from '../../../common/identity/entities.ts'
+import { entityIdFor } from '../../../common/identity/entity-ids.ts'
+import { entityById } from '../../../common/identity/resolve-entity.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { ownValue } from '../../../common/values.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
+import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import { dayOf, nowIso } from '../db/times.ts'
+import { addItemEvidence } from '../rows/add-evidence.ts'
+import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
+import { getItemRow, updateItemRow } from '../rows/items.ts'
+import { hasRole, IS_ROLE, insertRole } from '../rows/jobs.ts'
+import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
+import { legacyId, provenanceOf } from './provenance.ts'
+import { employerNamed } from './split-ops.ts'
+
+/** Returns what is left to do in the store: it creates the employers that it lacks, and clears the cards. */
+export function takeOverCards(db: MemoryDb, store: VaultStore): VaultOp[] {
+  return Object.values(store.entities).flatMap(entity => {
+    const { id, kind, attributes, attributeSources } = entity
+    const keys = Object.keys(attributes).filter(isJobAttribute)
+    if (kind !== 'person' || keys.length === 0) return []
+    const [role, org] = [JOB_ATTRIBUTES.role, JOB_ATTRIBUTES.org].map(names =>
+      firstAttribute(entity, ...names),
+    )
+    const ops = keys.map((key): VaultOp => ({ op: 'deleteAttribute', entity: id, key }))
+    const stated = (names: readonly string[]) => ({
+      ...provenanceOf(
+        names.map(key => ownValue(attributeSources, key)).find(Boolean) ?? 'meeting',
+        'migration',
+      ),
+      status: 'active' as const,
+    })
+    const roleId = legacyId('mi', `${id}|attr|role`)
+    const hadRole = db.get(`SELECT 1 FROM items WHERE subject_id = ? AND ${IS_ROLE}`, id)
+    if (role && !hadRole && !currentEmployment(db, id)?.role && !getItemRow(db, roleId))
+      insertRole(db, {
+        ...stated(JOB_ATTRIBUTES.role),
+        id: roleId,
+        subjectId: id,
+        objectText: role,
+        observedAt: entity.updatedAt || nowIso(),
+        legacyFactId: `${id}|attr|role`,
+      })
+    const orgId = org && (employerNamed(store, org) ?? entityIdFor('org', org))
+    const known = `SELECT 1 FROM relations WHERE from_id = ? AND to_id = ? AND type = 'works_at'`
+    const relationId = legacyId('rel', `${id}|attr|org`)
+    if (!orgId || currentEmployment(db, id) || db.get(known, id, orgId) || getRelationRow(db, relationId))
+      return ops
+    insertRelation(db, {
+      ...stated(JOB_ATTRIBUTES.org),
+      id: relationId,
+      fromId: id,
+      toId: orgId,
+      type: 'works_at',
+      legacyRelationshipId: `${id}|attr|org`,
+    })
+    return entityById(store, orgId) ? ops : [{ op: 'upsertEntity', kind: 'org', name: org! }, ...ops]
+  })
+}
+
+/** Also after a sync: another device may have an older version, or was told another role at the same time. */
+export function settleRoles(db: MemoryDb): void {
+  db.tx(() => {
+    const jobs = db.all<RelationRow>(
+      `SELECT * FROM relations WHERE type = 'works_at' AND role IS NOT NULL AND status = 'active' AND valid_to IS NULL`,
+    )
+    for (const job of jobs) if (currentEmployment(db, job.from_id)?.id === job.id) moveRole(db, job)
+
+    const several = db.all<ItemRow>(
+      `SELECT * FROM (SELECT *, COUNT(*) OVER (PARTITION BY original_subject_id) AS count FROM items
+         WHERE ${IS_ROLE} AND predicate <> 'title' AND status = 'active' AND valid_to IS NULL AND conflict_group IS NULL
+         AND subject_id = original_subject_id AND subject_id LIKE 'person:%')
+       WHERE count > 1 ORDER BY sticky DESC, observed_at DESC, id`,
+    )
+    for (const [newest, ...others] of Map.groupBy(several, row => row.subject_id).values())
+      for (const { id } of others)
+        updateItemRow(db, id, {
+          status: 'superseded',
+          validTo: dayOf(newest!.observed_at),
+          supersededBy: newest!.id,
+        })
+  })
+}
+
+function moveRole(db: MemoryDb, job: RelationRow): void {
+  const { id, from_id: subjectId, role, origin, confidence, created_by: createdBy } = job
+  const evidence = evidenceForTarget(db, 'relation', id)
+  const known = `SELECT 1 FROM items WHERE subject_id = ? AND ${IS_ROLE} AND object_text = ? AND status = 'active'`
+  const itemId = legacyId('mi', `${id}|role|${role}|${job.updated_at}`)
+  if (role && !db.get(known, subjectId, role) && !getItemRow(db, itemId)) {
+    const told = evidenceViews(db, evidence)
+    const item = insertRole(db, {
+      ...{ id: itemId, subjectId, objectText: role, origin, confidence, createdBy, status: 'active' },
+      sticky: Boolean(job.sticky),
+      observedAt: (job.sticky ? null : told[0]?.meetingDate) ?? job.updated_at,
+    })
+    addItemEvidence(db, item, told)
+  }
+  if (hasRole(db, subjectId)) updateRelationRow(db, id, { role: null })
+}
