@@ -3,7 +3,7 @@ import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { meetingChatBlocks, meetingChatMessages, meetingChatPrompt } from './chat-prompt.ts'
 import { presentMomentSection } from './present-moment.ts'
 import { questionExcerpts } from './question-excerpts.ts'
-import { parseSuggestions } from './suggestions.ts'
+import { parseSuggestions, suggestNextPrompt } from './suggestions.ts'
 
 /** A line every ten seconds. */
 const meeting = (lines: number, text = 'words'): MeetingChatContext => ({
@@ -54,6 +54,15 @@ test('the present moment has three lines at least, and beyond them none older th
     '(50s ago) Me',
     '(10s ago) Me',
   ])
+})
+
+test.each([
+  ['自分', '"自分" is the Tavrine user'],
+  ['Speaker 1', 'none of the speakers is known to be the Tavrine user'],
+])('the model is told whether "%s" is the user', (label, told) => {
+  const context = { ...meeting(3), speakers: [{ id: 0, label }] }
+  for (const prompt of [meetingChatPrompt(context), suggestNextPrompt(context)])
+    expect(prompt).toContain(told)
 })
 
 test.each([

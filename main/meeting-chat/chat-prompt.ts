@@ -14,6 +14,7 @@ import {
   numberedLines,
   numberedTranscript,
   truncateTranscriptMiddle,
+  whoTheUserIs,
 } from './numbered-transcript.ts'
 import { presentMomentSection } from './present-moment.ts'
 import { questionExcerpts } from './question-excerpts.ts'
@@ -34,8 +35,8 @@ const identity = ({ title, date, live }: MeetingChatContext) =>
 const summarySection = ({ summary }: MeetingChatContext) =>
   summary && `MEETING SUMMARY (machine-written overview; the transcript is the record):\n${summary}`
 
-const transcriptHeading = (extent = '') =>
-  `TRANSCRIPT (numbered lines, chronological, "Me" is the Tavrine user recording the meeting)${extent}:`
+const transcriptHeading = ({ speakers }: MeetingChatContext, extent = '') =>
+  `TRANSCRIPT (numbered lines, chronological; ${whoTheUserIs(speakers)})${extent}:`
 
 /** What changes while a meeting grows. */
 function progress({ live, duration_seconds, speakers }: MeetingChatContext, presentMomentAt: string): string {
@@ -68,7 +69,7 @@ export function meetingChatPrompt(context: MeetingChatContext): string {
     role('below'),
     `${identity(context)}\n${progress(context, present && 'after the transcript')}`,
     summarySection(context),
-    `${transcriptHeading()}\n${transcript || NO_SPEECH}`,
+    `${transcriptHeading(context)}\n${transcript || NO_SPEECH}`,
     present,
     rules(context.live, {}),
   )
@@ -99,8 +100,8 @@ export function meetingChatBlocks(
   )
   const head =
     cut > 0
-      ? `${transcriptHeading(`, lines 1 to ${cut}`)}\n${lines.slice(0, cut).join('\n')}`
-      : `${transcriptHeading()}\n(continues in the next message)`
+      ? `${transcriptHeading(context, `, lines 1 to ${cut}`)}\n${lines.slice(0, cut).join('\n')}`
+      : `${transcriptHeading(context)}\n(continues in the next message)`
   const tail =
     cut < lines.length
       ? `TRANSCRIPT CONTINUED (lines ${cut + 1} to ${lines.length}):\n${lines.slice(cut).join('\n')}`

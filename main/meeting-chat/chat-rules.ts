@@ -31,7 +31,7 @@ export const timeAwarenessRules = `TIME AWARENESS (this meeting is happening rig
 - Never present an earlier topic as the current one.`
 
 export const liveCoachingRules = `LIVE COACHING (this meeting is in progress):
-- When asked what to say or ask next, propose concrete things that "Me" could say right now, grounded in the conversation and citing at most one line. General knowledge is allowed here.
+- When asked what to say or ask next, propose concrete things that the user could say right now, grounded in the conversation and citing at most one line. General knowledge is allowed here.
 - Keep answers short: they must be usable within seconds.
 - When the question names a person covered by a KNOWN PARTICIPANTS or PEOPLE MENTIONED IN YOUR QUESTION section, use that section at once instead of asking who the person is.
 - When neither section covers the person, say so and answer from the transcript alone.`
@@ -39,4 +39,4 @@ export const liveCoachingRules = `LIVE COACHING (this meeting is in progress):
 export const styleRules = `STYLE:
 - Concise markdown: short paragraphs or bullet lists, no preamble.
 - Answer in the language of the user's question.
-- Refer to speakers by their labels (such as "Me", "Speaker 1").`
+- Call the user "you" (in Japanese "あなた", or leave the subject out) and the other speakers by their labels.`

@@ -10,9 +10,11 @@ import type { Passage, SearchRequest } from '../../common/memory/search.ts'
 import { estimateTokens } from '../../common/memory/token-budget.ts'
 import { needsMeetingHistory, routeQuestion } from '../../common/questions/routing.ts'
 import { type AnswerScope, scopeByRelevance } from '../memory/answers/answer-scope.ts'
+import { newerPassages } from '../memory/answers/newer-values.ts'
 import type { MemoryContext } from '../memory/context/context.ts'
 import { briefingBlock } from '../memory/live/briefing-blocks.ts'
 import { cachedLiveContext, liveContext } from '../memory/live/live-context.ts'
+import { numberPassages } from '../memory/prompts/evidence-blocks.ts'
 import { openableMeetings } from '../memory/research/lookup/meeting-reads.ts'
 import { cancelLookup, startLookup } from '../memory/research/lookups.ts'
 import { startResearch } from '../memory/research/research.ts'
@@ -66,10 +68,9 @@ async function buildMeetingChatMemory(memory: MemoryContext, request: ChatAskReq
     ).catch(() => null),
   ])
   const related = briefing?.relatedHistory.slice(0, BRIEFING_PASSAGES) ?? []
-  const passages = (found?.passages ?? []).map((passage, k) => ({
-    ...passage,
-    key: `H${k + 1 + related.length}`,
-  }))
+  const known = found?.passages ?? []
+  const newer = newerPassages(memory.readCtx(), [...related, ...known])
+  const passages = numberPassages([...related, ...newer, ...known], 'H').slice(related.length)
   const options = { maxTokens: PASSAGE_TOKENS, question, note: found?.note }
   const { block } = briefingBlock(briefing ?? NO_BRIEFING, passages, BLOCK_TOKENS, options)
   if (!block) return { ...NO_MEMORY, block: whereTheAnswerIsNoPassages, needed: true }

@@ -1,12 +1,21 @@
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingSpeaker } from '../../common/meeting.ts'
 import type { ContextLine } from '../../common/meeting-chat.ts'
+import { defaultSpeakerLabel, isOwnLabel } from '../../common/speakers/speaker-labels.ts'
 
 export const MAX_TRANSCRIPT_CHARS = 700_000
 
 export function speakerLabels(speakers: readonly MeetingSpeaker[]): (speakerId: number) => string {
   const labels = new Map(speakers.map(({ id, label }) => [id, label]))
-  return id => labels.get(id) || `Speaker ${id}`
+  return id => labels.get(id) || defaultSpeakerLabel(id)
+}
+
+/** In a meeting in one room nobody may have said yet which voice is the user's. */
+export function whoTheUserIs(speakers: readonly MeetingSpeaker[]): string {
+  const user = speakers.find(({ label }) => isOwnLabel(label))
+  return user
+    ? `"${user.label}" is the Tavrine user, who records the meeting`
+    : 'none of the speakers is known to be the Tavrine user, who records the meeting'
 }
 
 /** "[12] [04:31] Anna: …", one entry for each line. */

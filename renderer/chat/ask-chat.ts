@@ -8,6 +8,7 @@ import type { ChatThread } from '../research/chat-thread.ts'
 import { failureReason } from '../texts/refusal.ts'
 import { translateNow } from '../texts/translate.ts'
 import { startChatLookup } from './lookups.ts'
+import { withShownNames } from './shown-context.ts'
 
 const FORCED_DISPATCH_MS = 3000
 
@@ -21,7 +22,13 @@ export async function askChat(
   const stamp = context.live ? { at: context.duration_seconds } : {}
   const { requestId, messages } = await thread.begin({ role: 'user', content: question, ...stamp })
   const unsubscribe = listenToAnswer(thread)
-  const request = { requestId, question, messages, context, allowResearch: true }
+  const request = {
+    requestId,
+    question,
+    messages,
+    context: withShownNames(context),
+    allowResearch: true,
+  }
   const result = await resultOf(bridge()?.chat.ask(forceResearch ? { ...request, forceResearch } : request))
   unsubscribe()
 

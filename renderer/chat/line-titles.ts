@@ -1,5 +1,7 @@
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { defaultSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
+import { shownName } from '../speakers/shown-name.ts'
 import type { Translate } from '../texts/language.tsx'
 
 const MAX_TITLE_CHARS = 140
@@ -16,7 +18,7 @@ export function lineTitles(getContext: () => MeetingChatContext, t: Translate): 
     const line = context.utterances[n - 1]
     if (!line) return t('citations.line', { n })
     const speaker = context.speakers.find(({ id }) => id === line.speaker_id)
-    const label = speaker?.label || t('citations.speakerN', { n: line.speaker_id })
-    return `[${formatElapsed(line.start)}] ${label}: ${clipped(line.text, MAX_TITLE_CHARS)}`
+    const label = speaker?.label || defaultSpeakerLabel(line.speaker_id)
+    return `[${formatElapsed(line.start)}] ${shownName(label, t)}: ${clipped(line.text, MAX_TITLE_CHARS)}`
   }
 }

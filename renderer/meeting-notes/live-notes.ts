@@ -3,7 +3,6 @@ import { useStore } from 'zustand'
 import type { Utterance } from '../../common/meeting.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { notesLanguage } from '../../common/meeting-notes/language-mix.ts'
-import { withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { readSetting } from '../bridge/setting.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -21,14 +20,7 @@ interface LiveNotesOptions {
 
 /** Keeps notes on the running meeting for as long as the calling view is shown. */
 export function useLiveNotes({ getContext, transcriptLength, paused, rangeLabel }: LiveNotesOptions) {
-  const [rolling] = useState(() => {
-    const withUser = () => {
-      const context = getContext()
-      const { inPerson } = useMeetingStore.getState()
-      return { ...context, speakers: withUserAsMe(context.speakers, { in_person: inPerson }) }
-    }
-    return new RollingNotes({ notes: bridge()?.notes, getContext: withUser })
-  })
+  const [rolling] = useState(() => new RollingNotes({ notes: bridge()?.notes, getContext }))
   const { sections, headline, language, generating, mode } = useStore(rolling.state)
 
   const tick = useEffectEvent((setting: string | undefined, signal: AbortSignal) => {

@@ -1,6 +1,7 @@
 import { useCallback } from 'react'
 import type { MeetingData } from '../../common/meeting.ts'
 import { contextLine, type MeetingChatContext } from '../../common/meeting-chat.ts'
+import { withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { isSummaryFinished } from '../../common/summary/summary-text.ts'
 import { MeetingChat } from '../chat/MeetingChat.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -21,7 +22,7 @@ export function ReviewChat({ meetingId, meeting, onCite }: ReviewChatProps) {
       title: metadata.title || t('review.untitled'),
       date: metadata.date,
       duration_seconds: metadata.duration_seconds,
-      speakers: metadata.speakers,
+      speakers: withUserAsMe(metadata.speakers, metadata),
       utterances: utterances.filter(isFinalLine).map(contextLine),
       summary: isSummaryFinished(summary) ? summary : null,
       live: false,

@@ -129,6 +129,15 @@ test.each([
   },
 )
 
+test('the lines from the own microphone are the user, also when nobody named that speaker', async () => {
+  const { ask, saveMeeting, library, runJobs } = await openHome()
+  saveMeeting({ id: 'fair', title: 'Fair', lines: [['Me', 'I bring the samples to the fair.']] })
+  library.get('fair')!.metadata.speakers[0]!.label = 'Speaker 1'
+  await runJobs()
+  for (const question of ['Who brings the samples?', 'What happened today?'])
+    expect((await ask(question)).prompt).toContain('(the user): I bring the samples')
+})
+
 test('a question of a period that no passage answers can open its meetings', async () => {
   const { ask } = await openHome()
   const { prompt, extras } = await ask('Did zebras come up in January 2026?')

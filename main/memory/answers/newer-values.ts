@@ -30,6 +30,11 @@ export function withNewerValues(
   return { items: known, passages: numberPassages([...shown, ...itemSources(read.db, known, shown)]) }
 }
 
+/** Where people said what replaced a statement of these passages. */
+export function newerPassages(read: Read, passages: readonly Passage[]): Passage[] {
+  return withNewerValues(read, [], passages).passages.slice(passages.length)
+}
+
 /** `supersededBy` names what replaced an item, or will once the user agrees. */
 function withSuccessors(read: Read, items: readonly MemoryItem[], passages: readonly Passage[]) {
   const waiting = waitingReplacements(read.db)

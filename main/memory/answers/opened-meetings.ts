@@ -2,11 +2,12 @@ import { formatElapsed } from '../../../common/clock.ts'
 import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { Passage } from '../../../common/memory/search.ts'
 import { estimateTokens, trimToTokens } from '../../../common/memory/token-budget.ts'
-import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
+import { defaultSpeakerLabel, type OwnNames, withUserAsMe } from '../../../common/speakers/speaker-labels.ts'
 import { hasSummaryPlaceholder } from '../../../common/summary/summary-placeholder.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { matchOpenRequests } from '../../identity/home-chat/open-request.ts'
 import type { MemoryContext } from '../context/context.ts'
+import { ownerSpeakerNames } from '../indexing/speakers.ts'
 
 const OPEN_MEETINGS_PER_REQUEST = 3
 const OPENED_EXCERPT_BUDGET = 12_000
@@ -34,13 +35,14 @@ export async function openMeetings(
   passages: readonly Passage[],
   budget = OPENED_EXCERPT_BUDGET,
 ): Promise<Passage[]> {
+  const owner = ownerSpeakerNames(ctx.db, ctx.identity.store)
   const opened: Array<Passage | null> = []
   for (const entry of entries) {
     const meeting = await ctx.meetings.get(entry.id).catch(() => null)
     const hitTimes = passages
       .filter(({ meetingId }) => meetingId === entry.id)
       .map(({ startSec }) => startSec)
-    opened.push(meeting && openedPassage(entry, meeting, hitTimes, budget))
+    opened.push(meeting && openedPassage(entry, meeting, hitTimes, budget, owner))
   }
   return distinctValues(opened)
 }
@@ -100,9 +102,11 @@ function openedPassage(
   meeting: MeetingData,
   hitTimes: number[],
   budget: number,
+  owner: OwnNames,
 ): Passage | null {
   const { metadata, utterances } = meeting
-  const labels = new Map(metadata.speakers?.map(({ id, label }) => [id, label]))
+  const speakers = withUserAsMe(metadata.speakers ?? [], metadata, owner)
+  const labels = new Map(speakers.map(({ id, label }) => [id, label]))
   const lines = utterances
     .filter(({ is_final, text }) => is_final !== false && text?.trim())
     .map(({ id, start, speaker_id, text }) => ({

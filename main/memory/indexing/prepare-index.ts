@@ -1,4 +1,4 @@
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
 import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
@@ -51,11 +51,12 @@ export async function prepareMeetingIndex(
   const hash = transcriptContentHash(utterances)
   const row = getMeetingRow(db, item.id)
   if (!force && row?.indexed_hash === hash && Boolean(row.excluded) === isExcluded(request)) return null
-  const { attendees } = meetingPeople(db, store, item.id, data.metadata)
+  const { attendees, bySpeaker } = meetingPeople(db, store, item.id, data.metadata)
   const erased = erasedSpeakerIds(db, data)
-  const lines = utterances.map(line =>
-    erased.has(line.speakerId) ? { ...line, label: defaultSpeakerLabel(line.speakerId) } : line,
-  )
+  const lines = utterances.map(line => {
+    if (bySpeaker.get(line.speakerId) === SELF_ID) return { ...line, label: 'Me' }
+    return erased.has(line.speakerId) ? { ...line, label: defaultSpeakerLabel(line.speakerId) } : line
+  })
   const segments: PreparedSegment[] = []
   try {
     await giveWay()

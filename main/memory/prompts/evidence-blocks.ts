@@ -3,6 +3,7 @@ import { formatElapsed, weekdayOf } from '../../../common/clock.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage, SearchCoverage, SearchStatus, TimeRange } from '../../../common/memory/search.ts'
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
+import { isOwnLabel } from '../../../common/speakers/speaker-labels.ts'
 import { dataBlock, neutralizeQuoted } from '../../ai/data-block.ts'
 import { dayOf } from '../db/times.ts'
 import { labelSelfLines, selfSpeakerLabel } from './self-references.ts'
@@ -49,7 +50,7 @@ export function passageHeader({ key, meetingDate, meetingTitle, startSec }: Pass
 export function passagesBlock(passages: readonly Passage[], selfName: string | null): string {
   const blocks = passages.map(passage => {
     const labels = passage.speakerLabels.map(label =>
-      /^(?:me|myself)$/i.test(label.trim()) ? selfSpeakerLabel(selfName) : label,
+      isOwnLabel(label) ? selfSpeakerLabel(selfName) : label,
     )
     const speakers = labels.length > 0 ? ` | ${oneLine(labels.join(', '))}` : ''
     return `${passageHeader(passage)}${speakers}\n${dataBlock('transcript', passage.key, labelSelfLines(passage.text, selfName))}`

@@ -1,3 +1,4 @@
+import { isOwnLabel } from '../../../common/speakers/speaker-labels.ts'
 import { escapeRegExp } from '../../../common/values.ts'
 
 /** The user as prompts know them. */
@@ -16,10 +17,12 @@ export function selfSpeakerLabel(name: string | null | undefined): string {
   return name?.trim() ? `${name.trim()} (the user)` : 'The user'
 }
 
-/** Names the user in the transcript lines that are labelled "Me". */
+/** Names the user in the transcript lines that are labelled "Me", in either language. */
 export function labelSelfLines(text: string, name: string | null | undefined): string {
   const label = selfSpeakerLabel(name)
-  return text.replace(/^(\[[^\]\n]*\]\s+)(?:me|myself):/gim, (_, stamp) => `${stamp}${label}:`)
+  return text.replace(/^(\[[^\]\n]*\]\s+)([^:\n]+):/gm, (line, stamp, speaker) =>
+    isOwnLabel(speaker) ? `${stamp}${label}:` : line,
+  )
 }
 
 /** A single first name could be anybody's, so it never stands for the user. */

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MeetingChatContext } from '../../../common/meeting-chat.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
+import { withShownNames } from '../shown-context.ts'
 import { coachingWindow } from './coaching-window.ts'
 
 const COACHING_MIN_INTERVAL_MS = 60_000
@@ -35,7 +36,7 @@ export function useCoaching(
     const request = { at: Date.now(), lines: transcriptLength }
     latest.current = request
     setState(now => ({ ...now, loading: true }))
-    const result = await resultOf(bridge()?.chat.suggest(coachingWindow(getContext())))
+    const result = await resultOf(bridge()?.chat.suggest(withShownNames(coachingWindow(getContext()))))
     if (latest.current !== request) return
     setState({ suggestions: (result.success && result.data) || [], loading: false, dimmed: false })
   }

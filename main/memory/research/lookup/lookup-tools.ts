@@ -2,6 +2,7 @@ import { formatClock } from '../../../../common/clock.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { LookupRequest, LookupSource } from '../../../../common/memory/lookup.ts'
 import { distinctValues } from '../../../../common/values.ts'
+import { newerPassages } from '../../answers/newer-values.ts'
 import type { MemoryContext } from '../../context/context.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { dayOf, newestFirst, nowIso } from '../../db/times.ts'
@@ -104,11 +105,12 @@ export class LookupTools {
   }
 
   async #searchAll(query: string): Promise<string> {
-    const { passages } = await searchDetailed(
+    const found = await searchDetailed(
       this.#ctx,
       { query, excludeMeetingId: this.#request.meetingId, limit: 12, includeItems: false },
       { semanticTimeoutMs: 1_500 },
     )
+    const passages = [...found.passages, ...newerPassages(this.#ctx.readCtx(), found.passages)]
     const matches = (meeting: Omit<MeetingRef, 'ref'>, lines: string[]) =>
       keywordLines(lines, query, 3).map(line => `${this.refs.refOf(meeting)} ${titled(meeting)} ${line}`)
     const newest = [...this.#peopleMeetings.values()].sort((a, b) => newestFirst(a.date, b.date)).slice(0, 4)

@@ -8,6 +8,7 @@ import type {
   TimeRange,
 } from '../../../../common/memory/search.ts'
 import { distinctById, distinctValues } from '../../../../common/values.ts'
+import { newerPassages } from '../../answers/newer-values.ts'
 import { includedMeetings } from '../../answers/opened-meetings.ts'
 import { askedPeriod } from '../../answers/period-meetings.ts'
 import type { MemoryContext } from '../../context/context.ts'
@@ -17,6 +18,7 @@ import { deliveryPassages, likelyDoneCommitments } from '../../search/deliveries
 import {
   passageFromSegment,
   type SegmentPassage,
+  segmentAt,
   segmentById,
   segmentWithNeighbours,
 } from '../../search/passages/segment-rows.ts'
@@ -74,6 +76,10 @@ export async function gatherEvidence(ctx: MemoryContext, input: GatherInput): Pr
   signal.throwIfAborted()
   const areNearest = taken.size === 0 && results.every(({ status }) => status !== 'found')
   takeBest(taken, results, areNearest ? UNSURE_PASSAGES : RESEARCH_MAX_PASSAGES)
+  for (const passage of newerPassages(ctx.readCtx(), [...taken.values()])) {
+    const segment = segmentAt(db, passage.meetingId, passage.startSec)
+    if (segment) taken.set(segment.rid, passage)
+  }
 
   const items = distinctById(results.flatMap(result => result.items))
   const likelyDone = distinctById([
