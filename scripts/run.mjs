@@ -156,6 +156,7 @@ function testPackages() {
     'xdg-open': 'xdg-utils',
     xdotool: 'xdotool',
     pulseaudio: 'pulseaudio',
+    'pipewire-pulse': 'pipewire pipewire-pulse wireplumber',
     flite: 'flite',
     // other programs to dictate into, and the buses on which they tell about their fields
     xterm: 'xterm',

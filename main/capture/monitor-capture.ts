@@ -6,10 +6,11 @@ import { CHUNK_MS, type OpenCapture } from './capture-program.ts'
 import { type SoundDevices, watchSoundDevices } from './sound-devices.ts'
 
 const START_MS = 300
+const AGAIN_MS = 1000
 
 /**
- * Linux: PulseAudio's recording client listens to every output that programs play to. Outputs are named, because
- * PipeWire takes the microphone for "the default monitor".
+ * Linux: PulseAudio's recording client listens to every output, also while nothing plays there: when a call moves to
+ * it, its first words would be lost. Outputs are named, because PipeWire takes the microphone for "the default monitor".
  */
 export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
   const recorders = new Map<string, ChildProcess>()
@@ -19,7 +20,7 @@ export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
     recorders.delete(id)
   }
   const stop = () => {
-    stopWatching()
+    devices.stop()
     for (const id of recorders.keys()) stopRecorder(id)
   }
   const end = (reason: string) => {
@@ -37,21 +38,22 @@ export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
     createInterface(parec.stderr).on('line', line => console.log(`[SystemAudio] parec: ${line}`))
     parec.once('error', failed)
     parec.once('exit', (code, signal) => {
-      if (recorders.get(id) === parec) end(`parec-exit (${signal ?? `code ${code}`})`)
+      if (recorders.get(id) !== parec) return
+      recorders.delete(id)
+      if (recorders.size === 0) end(`parec-exit (${signal ?? `code ${code}`})`)
+      else setTimeout(devices.look, AGAIN_MS)
     })
   }
-  let input: string | undefined
-  const follow = ({ outputs, played, defaultInput }: SoundDevices) => {
-    const before = input
-    input = defaultInput
-    for (const id of recorders.keys()) {
-      const output = outputs.find(each => each.id === id)
+  const follow = ({ outputs, recorded }: SoundDevices) => {
+    const monitors = new Map(outputs.map(({ id, monitor }) => [id, monitor]))
+    for (const [id, { pid }] of recorders) {
+      const monitor = monitors.get(id)
       // PulseAudio hands the recording of an output that goes away to the microphone, and to a first one that comes
-      if (!output || (before !== input && before === output.monitor)) stopRecorder(id)
+      if (!monitor || (recorded.get(String(pid)) ?? monitor) !== monitor) stopRecorder(id)
     }
-    for (const { id, monitor } of played) if (!recorders.has(id)) record(id, monitor)
+    for (const [id, monitor] of monitors) if (!recorders.has(id)) record(id, monitor)
   }
-  const stopWatching = watchSoundDevices(follow, failed)
+  const devices = watchSoundDevices(follow, failed)
   return { started: Promise.race([sleep(START_MS), missing]), stop }
 }
 
@@ -65,6 +67,8 @@ function spawnRecorder(device: string) {
       `--latency-msec=${CHUNK_MS}`,
       '--raw',
       `--device=${device}`,
+      // PipeWire would move it along to a new default output
+      '--property=node.dont-reconnect=true',
     ],
     { stdio: ['ignore', 'pipe', 'pipe'] },
   )

@@ -17,31 +17,29 @@ const pactl = (...args: string[]) => execFileSync('pactl', args, { encoding: 'ut
 
 async function recorded(): Promise<string[]> {
   const { promise, resolve, reject } = Promise.withResolvers<SoundDevices>()
-  const stop = watchSoundDevices(resolve, reject)
-  const { played } = await promise
+  const { stop } = watchSoundDevices(resolve, reject)
+  const { outputs } = await promise
   stop()
-  return played.map(({ monitor }) => monitor.replace('.monitor', '')).sort()
+  return outputs.map(({ monitor }) => monitor.replace('.monitor', '')).sort()
 }
 
-test('what a call plays is recorded once, and the own voice never with it', async () => {
+test('what a call plays is recorded once wherever it plays, and the own voice never with it', async () => {
   pactl('load-module', 'module-null-sink', 'sink_name=headphones')
   pactl('load-module', 'module-null-sink', 'sink_name=shared')
   pactl('load-module', 'module-loopback', 'source=shared.monitor', 'sink=speaker')
   pactl('load-module', 'module-remap-sink', 'sink_name=filter', 'master=speaker')
-  const cases: Array<[standard: string, playedTo: string, recorded: string[]]> = [
-    ['speaker', 'speaker', ['speaker']],
-    ['speaker', 'headphones', ['headphones', 'speaker']],
-    ['speaker', 'shared', ['speaker']],
-    ['speaker', 'filter', ['speaker']],
-    ['filter', 'speaker', ['speaker']],
-    ['speaker', 'mouth', ['speaker']],
-  ]
-  for (const [standard, playedTo, expected] of cases) {
+  // programs record its monitor
+  pactl('load-module', 'module-null-sink', 'sink_name=filtered-voice')
+  pactl('load-module', 'module-loopback', 'source=microphone', 'sink=filtered-voice')
+  for (const standard of ['speaker', 'filter']) {
     pactl('set-default-sink', standard)
-    const player = spawn('pacat', [`--device=${playedTo}`, '/dev/zero'])
-    await vi.waitUntil(() => pactl('list', 'sink-inputs').includes('application.name = "pacat"'))
-    expect(await recorded(), `${standard}, played to ${playedTo}`).toEqual(expected)
-    player.kill()
-    await vi.waitUntil(() => !pactl('list', 'sink-inputs').includes('application.name = "pacat"'))
+    for (const playedTo of ['speaker', 'headphones', 'shared', 'filter', 'mouth']) {
+      const player = spawn('pacat', [`--device=${playedTo}`, '/dev/zero'])
+      await vi.waitUntil(() => pactl('list', 'sink-inputs').includes('application.name = "pacat"'))
+      const told = `${standard}, played to ${playedTo}`
+      expect(await recorded(), told).toEqual(['headphones', 'speaker'])
+      player.kill()
+      await vi.waitUntil(() => !pactl('list', 'sink-inputs').includes('application.name = "pacat"'))
+    }
   }
 })

@@ -14,24 +14,23 @@ interface Output {
 }
 
 export interface SoundDevices {
+  /** Where everything is heard that programs play, or may play next. */
   outputs: Output[]
-  /** Where the default output and every other that programs play to are heard. */
-  played: Output[]
-  /** What programs record unless they choose: without a microphone, the monitor of an output. */
-  defaultInput: string
+  /** The monitor, or microphone, that each program records, by its process id. */
+  recorded: Map<string, string>
 }
 
-/** Linux: tells the devices now, and when they change or programs play to others. Returns how to end it. */
+/** Linux: tells the devices now, when they change or programs play to others, and when it is told to `look`. */
 export function watchSoundDevices(
   changed: (devices: SoundDevices) => void,
   failed: (error: Error) => void,
-): () => void {
+): { look: () => void; stop: () => void } {
   let isEnded = false
   let isLooking = false
   let isOutdated = false
   const look = async () => {
     isOutdated = true
-    if (isLooking) return
+    if (isLooking || isEnded) return
     isLooking = true
     while (isOutdated) {
       isOutdated = false
@@ -46,13 +45,14 @@ export function watchSoundDevices(
   // looking fails too then
   pactl.on('error', () => {})
   createInterface(pactl.stdout).on('line', line => {
-    if (/ on (?:server|sink-input) |'remove' on sink /.test(line)) void look()
+    if (/ on (?:server|sink-input) |'(?:new|remove)' on sink /.test(line)) void look()
   })
   void look()
-  return () => {
+  const stop = () => {
     isEnded = true
     pactl.kill()
   }
+  return { look, stop }
 }
 
 async function soundDevices(): Promise<SoundDevices> {
@@ -63,24 +63,28 @@ async function soundDevices(): Promise<SoundDevices> {
   const output = outputs!.find(each => field(each, 'Name') === field(info, 'Default Sink'))
 
   /** The server passes the sound of some outputs on: to the output that is really heard, or to a virtual microphone. */
-  const heardAt = (each: string) => {
+  const heardAt = (each: string, before: string[] = []): string[] => {
+    if (before.includes(each)) return [each]
     const monitor = inputs!.find(input => field(input, 'Name') === field(each, 'Monitor Source')) ?? ''
     const copies = recorders!.filter(
       recorder => !isProgram(recorder) && field(recorder, 'Source') === idOf(monitor),
     )
     const makers = [each, ...copies].map(makerOf)
     const player = players!.find(other => !isProgram(other) && makers.includes(makerOf(other)))
-    if (player) return outputs!.filter(other => idOf(other) === field(player, 'Sink'))
+    const next = outputs!.find(other => player && idOf(other) === field(player, 'Sink'))
+    if (next) return heardAt(next, [...before, each])
     return copies.length === 0 || each === output ? [each] : []
   }
-  const isChosen = (each: string) =>
-    players!.some(player => isProgram(player) && field(player, 'Sink') === idOf(each))
-  const played = outputs!.filter(each => each === output || isChosen(each)).flatMap(heardAt)
-  const asOutput = (each: string) => ({ id: idOf(each), monitor: field(each, 'Monitor Source') })
+  /** Nothing yet, or programs. What only the server plays to may be a virtual microphone. */
+  const isForPrograms = (each: string) => {
+    const heard = players!.filter(player => field(player, 'Sink') === idOf(each))
+    return heard.length === 0 || heard.some(isProgram)
+  }
+  const heard = outputs!.filter(each => each === output || isForPrograms(each)).flatMap(each => heardAt(each))
+  const names = new Map(inputs!.map(input => [idOf(input), field(input, 'Name')]))
   return {
-    outputs: outputs!.map(asOutput),
-    played: [...new Set(played)].map(asOutput),
-    defaultInput: field(info, 'Default Source'),
+    outputs: Array.from(new Set(heard), each => ({ id: idOf(each), monitor: field(each, 'Monitor Source') })),
+    recorded: new Map(recorders!.map(each => [processOf(each), names.get(field(each, 'Source')) ?? ''])),
   }
 }
 
@@ -90,6 +94,7 @@ function field(text: string, name: string): string {
 }
 
 const idOf = (entry: string) => /#(\d+)/.exec(entry)?.[1] ?? ''
+const processOf = (stream: string) => /application\.process\.id = "(\d+)"/.exec(stream)?.[1] ?? ''
 const isProgram = (stream: string) => field(stream, 'Client') !== 'n/a'
 
 /** What made an output and the streams that belong to it: a module, or what PipeWire has in its place. */

@@ -92,7 +92,7 @@ test('on Linux the monitor of the output is recorded, again after its program en
   expect(displaySleep.hold).toHaveBeenCalledTimes(1)
   await vi.waitFor(() => expect(heard).toEqual(['sound', 'sound']), 3000)
   expect(recordings()[0]).toBe(
-    '--format=s16le --rate=16000 --channels=1 --latency-msec=100 --raw --device=out.monitor',
+    '--format=s16le --rate=16000 --channels=1 --latency-msec=100 --raw --device=out.monitor --property=node.dont-reconnect=true',
   )
   await audio.restartSystemAudioAfterResume()
   await vi.waitFor(() => expect(recordings()).toHaveLength(3))

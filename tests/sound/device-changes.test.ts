@@ -6,9 +6,9 @@ import { VirtualSound } from '../support/virtual-sound.ts'
 
 let sound: VirtualSound
 let audio: SystemAudio
-let isHeard = false
+let energy = 0
 
-async function listen(options?: { microphone: boolean }): Promise<void> {
+async function listen(options?: Parameters<typeof VirtualSound.start>[0]): Promise<void> {
   for (const output of ['log', 'warn'] as const) vi.spyOn(console, output).mockReturnValue()
   sound = await VirtualSound.start(options)
   for (const [name, value] of Object.entries(sound.env)) vi.stubEnv(name, value)
@@ -17,7 +17,8 @@ async function listen(options?: { microphone: boolean }): Promise<void> {
     displaySleep: { hold: () => {}, release: () => {} },
   })
   const data = (chunk: Uint8Array) => {
-    isHeard ||= Buffer.from(chunk).some(byte => byte !== 0)
+    const samples = new DataView(chunk.buffer, chunk.byteOffset, chunk.length)
+    for (let at = 0; at + 1 < chunk.length; at += 2) energy += (samples.getInt16(at, true) / 32_768) ** 2
   }
   await audio.startSystemAudio({ data, failed: () => {} })
 }
@@ -28,32 +29,42 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 
-async function hears(from: 'speaker' | 'microphone', output?: string): Promise<boolean> {
+async function loudness(from: 'speaker' | 'microphone', output?: string): Promise<number> {
   await sleep(500)
-  isHeard = false
+  energy = 0
   await sound.say({ from, voice: 'slt', text: 'Hello.', output })
-  return isHeard
+  await sleep(300)
+  return energy
 }
 
-test.each([
-  { device: 'headphones', microphone: true, plugIn: () => sound.plugInHeadphones() },
-  { device: 'a first microphone', microphone: false, plugIn: () => sound.plugInMicrophone() },
-])(
-  'the others, and only they, stay audible when the user plugs in $device',
-  async ({ microphone, plugIn }) => {
-    await listen({ microphone })
-    await expect.poll(() => hears('speaker')).toBe(true)
-    await plugIn()
-    await expect.poll(() => hears('speaker')).toBe(true)
-    await expect.poll(() => hears('microphone')).toBe(false)
+test.each(['PulseAudio', 'PipeWire'] as const)(
+  'with %s the others are recorded once, whichever output plays or goes, and the user never',
+  async server => {
+    await listen({ server })
+    await expect.poll(() => loudness('speaker')).toBeGreaterThan(1)
+    const once = await loudness('speaker')
+    const isRecordedOnce = (output?: string) =>
+      expect.poll(async () => Math.round((await loudness('speaker', output)) / once)).toBe(1)
+    await sound.plugIn('headphones')
+    await isRecordedOnce()
+    await isRecordedOnce('speaker')
+    await sound.makeDefault('speaker')
+    await isRecordedOnce()
+    await isRecordedOnce('headphones')
+    await sound.makeDefault('headphones')
+    await sound.unplug('speaker')
+    await isRecordedOnce()
+    await sound.plugIn('speaker')
+    await sound.unplug('headphones')
+    await isRecordedOnce()
+    expect(await loudness('microphone')).toBeLessThan(once / 100)
   },
 )
 
-test('a call is heard on an output that is not the default, and the user is not when that one is gone', async () => {
-  await listen()
-  await sound.plugInHeadphones()
-  await expect.poll(() => hears('speaker', 'speaker')).toBe(true)
-  await sound.unplugSpeaker()
-  await expect.poll(() => hears('speaker')).toBe(true)
-  await expect.poll(() => hears('microphone')).toBe(false)
+test('the others, and only they, stay audible when the user plugs in a first microphone', async () => {
+  await listen({ microphone: false })
+  await expect.poll(() => loudness('speaker')).toBeGreaterThan(1)
+  await sound.plugInMicrophone()
+  await expect.poll(() => loudness('speaker')).toBeGreaterThan(1)
+  await expect.poll(() => loudness('microphone')).toBe(0)
 })

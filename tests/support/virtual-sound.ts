@@ -1,11 +1,12 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { capitalised } from '../../common/values.ts'
 
 const run = promisify(execFile)
 const WAV_HEADER = 44
@@ -25,6 +26,8 @@ export interface Sentence {
   afterMs?: number
 }
 
+type Server = 'PulseAudio' | 'PipeWire'
+
 /**
  * A computer's sound without hardware: a speaker that plays to nobody and a microphone that hears only what a
  * test says into it. Each one is a world of its own, so tests can run beside each other.
@@ -32,49 +35,64 @@ export interface Sentence {
 export class VirtualSound {
   /** An application started with these hears and plays here. */
   readonly env: { PULSE_SERVER: string; PULSE_RUNTIME_PATH: string }
-  readonly #folder: string
-  #server: ChildProcess
+  readonly #folder = mkdtempSync(join(tmpdir(), 'tavrine-sound-'))
+  readonly #server: Server
+  #programs: ChildProcess[] = []
 
-  private constructor(folder: string) {
-    this.#folder = folder
+  private constructor(server: Server) {
+    this.#server = server
+    const folder = join(this.#folder, 'pulse')
+    mkdirSync(folder, { mode: 0o700 })
     this.env = { PULSE_SERVER: `unix:${join(folder, 'native')}`, PULSE_RUNTIME_PATH: folder }
-    this.#server = this.#startServer()
   }
 
-  #startServer(): ChildProcess {
-    const modules = [
-      `module-native-protocol-unix auth-anonymous=1 socket=${join(this.#folder, 'native')}`,
-      'module-null-sink sink_name=speaker sink_properties=device.description=Speaker',
-      'module-null-sink sink_name=mouth',
-    ]
-    return spawn(
-      'pulseaudio',
-      [
+  static async start({ microphone = true, server = 'PulseAudio' as Server } = {}): Promise<VirtualSound> {
+    const sound = new VirtualSound(server)
+    await sound.#startServer()
+    if (microphone) await sound.plugInMicrophone()
+    return sound
+  }
+
+  async #startServer(): Promise<void> {
+    if (this.#server === 'PipeWire') {
+      const bus = join(this.#folder, 'bus')
+      await this.#startProgram(bus, 'dbus-daemon', '--session', '--nofork', `--address=unix:path=${bus}`)
+      await this.#startProgram(join(this.#folder, 'pipewire-0'), 'pipewire')
+      void this.#startProgram('', 'wireplumber')
+      await this.#startProgram(join(this.#folder, 'pulse', 'native'), 'pipewire-pulse')
+    } else {
+      const socket = join(this.#folder, 'pulse', 'native')
+      const options = [
         '-n',
         '--daemonize=no',
         '--use-pid-file=no',
         '--exit-idle-time=600',
         '--log-level=error',
-        ...modules.flatMap(each => ['-L', each]),
-      ],
-      { stdio: 'ignore', env: { ...process.env, ...this.env, HOME: this.#folder } },
-    )
+      ]
+      const module = `module-native-protocol-unix auth-anonymous=1 socket=${socket}`
+      await this.#startProgram(socket, 'pulseaudio', ...options, '-L', module)
+    }
+    await this.plugIn('speaker')
+    await this.#run('pactl', 'load-module', 'module-null-sink', 'sink_name=mouth')
   }
 
-  static async start({ microphone = true } = {}): Promise<VirtualSound> {
-    const sound = new VirtualSound(mkdtempSync(join(tmpdir(), 'tavrine-pulse-')))
-    const failed = once(sound.#server, 'exit').then(([code]) => {
-      throw new Error(`pulseaudio ended with code ${code}.`)
+  /** Resolves when it has made its socket. */
+  async #startProgram(socket: string, program: string, ...options: string[]): Promise<void> {
+    const bus = `unix:path=${join(this.#folder, 'bus')}`
+    const started = spawn(program, options, {
+      stdio: 'ignore',
+      env: {
+        ...process.env,
+        ...this.env,
+        ...{ HOME: this.#folder, XDG_RUNTIME_DIR: this.#folder, XDG_STATE_HOME: this.#folder },
+        ...{ DBUS_SESSION_BUS_ADDRESS: bus, DBUS_SYSTEM_BUS_ADDRESS: bus },
+      },
     })
-    failed.catch(() => {})
-    await Promise.race([sound.#isUp(), failed])
-    if (microphone) await sound.plugInMicrophone()
-    return sound
-  }
-
-  async #isUp(): Promise<void> {
-    const ready = () => this.#run('pactl', 'set-default-sink', 'speaker')
-    while (!(await ready().catch(() => null))) await sleep(20)
+    this.#programs.push(started)
+    while (socket && !existsSync(socket)) {
+      if (started.exitCode !== null) throw new Error(`${program} ended with code ${started.exitCode}.`)
+      await sleep(20)
+    }
   }
 
   /** Resolves when the last word is spoken. */
@@ -99,23 +117,27 @@ export class VirtualSound {
     await this.#run('pactl', 'set-default-source', 'microphone')
   }
 
-  /** From now on the computer plays there, and the speaker is silent. */
-  async plugInHeadphones(): Promise<void> {
-    await this.#run('pactl', 'load-module', 'module-null-sink', 'sink_name=headphones')
-    await this.#run('pactl', 'set-default-sink', 'headphones')
+  /** From now on the computer plays there. */
+  async plugIn(output: string): Promise<void> {
+    const name = `sink_properties=device.description=${capitalised(output)}`
+    await this.#run('pactl', 'load-module', 'module-null-sink', `sink_name=${output}`, name)
+    await this.makeDefault(output)
   }
 
-  async unplugSpeaker(): Promise<void> {
+  async makeDefault(output: string): Promise<void> {
+    await this.#run('pactl', 'set-default-sink', output)
+  }
+
+  async unplug(output: string): Promise<void> {
     const modules = (await this.#run('pactl', 'list', 'short', 'modules')).stdout
-    const [id = ''] = /^\d+(?=.*sink_name=speaker)/m.exec(modules) ?? []
+    const [id = ''] = new RegExp(`^\\d+(?=.*sink_name=${output})`, 'm').exec(modules) ?? []
     await this.#run('pactl', 'unload-module', id)
   }
 
   /** Everybody who listens or plays loses the server, and finds it again if they look for it. */
   async restart(): Promise<void> {
     await this.#endServer()
-    this.#server = this.#startServer()
-    await this.#isUp()
+    await this.#startServer()
     await this.plugInMicrophone()
   }
 
@@ -125,10 +147,15 @@ export class VirtualSound {
   }
 
   async #endServer(): Promise<void> {
-    if (this.#server.exitCode !== null || this.#server.signalCode !== null) return
-    const ended = once(this.#server, 'exit')
-    this.#server.kill()
-    await ended
+    const running = this.#programs.filter(each => each.exitCode === null && each.signalCode === null)
+    this.#programs = []
+    await Promise.all(
+      running.map(program => {
+        const ended = once(program, 'exit')
+        program.kill()
+        return ended
+      }),
+    )
   }
 
   #run(program: string, ...args: string[]) {
