@@ -76,6 +76,10 @@ export const company = {
   >(),
   setParticipants: operation<[meetingId: string, userIds: string[]], string[]>(),
   queueVisibility: operation<[meetingId: string, choice: VisibilityChoice], 'applied' | 'queued'>(),
+  /** Who may open the meetings that come to be from now on, however they do. */
+  newMeetings: operation<[], VisibilityChoice>(),
+  /** For this run of the application or, remembered, as the member's default. */
+  chooseForNewMeetings: operation<[choice: VisibilityChoice, remember: boolean], VisibilityLevel>(),
   pendingVisibility: plainRequest<[meetingId: string], VisibilityChoice | null>(),
   myDefault: operation<[], { visibility: VisibilityLevel | null; orgDefault: VisibilityLevel }>(),
   setMyDefault: operation<[visibility: VisibilityLevel], VisibilityLevel>(),

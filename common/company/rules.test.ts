@@ -8,7 +8,13 @@ import { readAccountDetail, readOrgChart } from './directory.ts'
 import { sortDirectory } from './directory-search.ts'
 import { readMe } from './identity.ts'
 import { type CompanyRole, memberPermissions } from './roles.ts'
-import { defaultVisibilityChoice, normalizeVisibilityChoice, visibilityOptions } from './visibility.ts'
+import {
+  choiceForNewMeetings,
+  normalizeVisibilityChoice,
+  ONLY_ME,
+  type VisibilityChoice,
+  visibilityOptions,
+} from './visibility.ts'
 
 const ann = '11111111-1111-4111-8111-111111111111'
 
@@ -22,12 +28,13 @@ test.each([
   expect(options.map(({ value, locked }) => (locked ? `(${value})` : value)).join(' ')).toBe(offered)
 })
 
-test('a default that the role may not choose becomes private', () => {
-  const policy = { default_visibility: null }
-  expect(defaultVisibilityChoice({ role: 'lead', myDefault: 'executive', policy }).visibility).toBe(
-    'participants',
-  )
-  expect(defaultVisibilityChoice({ role: 'member', myDefault: null, policy }).visibility).toBe('team')
+test('new meetings are private where the role or the encryption forbids what was chosen', () => {
+  const me = { keyMode: 'standard', myDefault: null, policy: { default_visibility: null } }
+  const company: VisibilityChoice = { visibility: 'company', participants: [] }
+  expect(choiceForNewMeetings({ ...me, role: 'lead', myDefault: 'executive' })).toEqual(ONLY_ME)
+  expect(choiceForNewMeetings({ ...me, role: 'lead', keyMode: 'e2ee' }, company)).toEqual(ONLY_ME)
+  expect(choiceForNewMeetings({ ...me, role: 'lead' }, company)).toEqual(company)
+  expect(choiceForNewMeetings({ ...me, role: 'member' }).visibility).toBe('team')
 })
 
 test('only a private choice keeps people, each once', () => {

@@ -21,6 +21,8 @@ export interface VisibilityChoice {
 }
 
 export const ONLY_ME: VisibilityChoice = { visibility: 'participants', participants: [] }
+export const isOnlyMe = (choice: VisibilityChoice | undefined): boolean =>
+  choice?.visibility === 'participants' && choice.participants.length === 0
 
 export interface MeetingVisibility {
   visibility: VisibilityLevel
@@ -58,18 +60,33 @@ export function visibilityChoicesForRole(role: CompanyRole | null | undefined): 
     : ['participants', 'team', 'company']
 }
 
-export function defaultVisibilityChoice(me: {
-  role: CompanyRole | null
-  myDefault: VisibilityLevel | null
-  policy: { default_visibility: VisibilityLevel | null }
-}): VisibilityChoice {
-  const wished = me.myDefault ?? me.policy.default_visibility ?? 'team'
-  const allowed = visibilityChoicesForRole(me.role).includes(wished)
-  return { visibility: allowed ? wished : 'participants', participants: [] }
+/** Who may open a member's new meetings: as they have `chosen` for them, or else by default. */
+export function choiceForNewMeetings(
+  me: {
+    role: CompanyRole | null
+    keyMode: string
+    myDefault: VisibilityLevel | null
+    policy: { default_visibility: VisibilityLevel | null }
+  },
+  chosen?: VisibilityChoice | null,
+): VisibilityChoice {
+  const visibility = me.myDefault ?? me.policy.default_visibility ?? 'team'
+  const wished = chosen ?? { visibility, participants: [] }
+  const allowed = me.keyMode !== 'e2ee' && visibilityChoicesForRole(me.role).includes(wished.visibility)
+  return allowed ? wished : ONLY_ME
 }
 
-export const narrower = (one: VisibilityChoice, other: VisibilityChoice): VisibilityChoice =>
-  visibilityRank[one.visibility] < visibilityRank[other.visibility] ? one : other
+/** `choice`, without anybody whom `limit` leaves out. */
+export function limitedBy(limit: VisibilityChoice, choice: VisibilityChoice): VisibilityChoice {
+  const isAllowed = (id: string) => limit.visibility !== 'participants' || limit.participants.includes(id)
+  return {
+    visibility:
+      visibilityRank[limit.visibility] < visibilityRank[choice.visibility]
+        ? limit.visibility
+        : choice.visibility,
+    participants: choice.participants.filter(isAllowed),
+  }
+}
 
 /**
  * For a merged meeting, which opens to nobody who couldn't open all its parts: the choice that they share, else

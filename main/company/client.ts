@@ -11,7 +11,7 @@ import { consoleLinks } from './console-links.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import { directoryOperations } from './directory-operations.ts'
 import { CompanyIdentity } from './identity.ts'
-import { meetingAccessOperations, storedVisibilityReader, unchosenMeetingIds } from './meeting-access.ts'
+import { meetingAccessOperations, readStoredChoices, storedVisibilityReader } from './meeting-access.ts'
 import { type MeetingChat, meetingChatOperations } from './meeting-chat.ts'
 import { meetingOperations } from './meeting-operations.ts'
 import { memberOperations } from './member-operations.ts'
@@ -43,6 +43,7 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
   })
   api.onRoleRefused = () => void identity.refresh()
   const context: CompanyContext = { scope, api, identity }
+  const member = memberOperations(context)
   const meetings = meetingOperations(context)
   const ownTables = () => deps.tables({ userId: scope.userId ?? '', signal: scope.signal })
   const storedVisibility = storedVisibilityReader(ownTables)
@@ -50,14 +51,13 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     file: deps.pending,
     isUploaded: deps.isUploaded,
     storedVisibility,
-    unchosenMeetingIds: async userId => {
-      const here = (await deps.listMeetings()).map(({ id }) => id)
-      return unchosenMeetingIds(ownTables(), userId, here)
-    },
+    storedChoices: userId => readStoredChoices(ownTables(), userId),
+    listMeetings: deps.listMeetings,
+    setMyDefault: member.setMyDefault,
   })
 
   const operations = {
-    ...memberOperations(context),
+    ...member,
     ...meetings.operations,
     ...queue.operations,
     ...meetingAccessOperations(context, storedVisibility, queue.operations.pendingVisibility),
@@ -70,6 +70,6 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     recentMeetings: async () => succeeded(await recentMeetings(deps.listMeetings)),
   } satisfies CompanyOperations
 
-  const { expectMeeting, applyPendingVisibility } = queue
-  return { scope, identity, operations, expectMeeting, applyPendingVisibility }
+  const { expectMeeting, closeMeetings, applyPendingVisibility } = queue
+  return { scope, identity, operations, expectMeeting, closeMeetings, applyPendingVisibility }
 }

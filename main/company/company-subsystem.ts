@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import type { BackendClient } from '../accounts/backend-client.ts'
+import type { KeyService } from '../accounts/keys/key-service.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
 import { inBackground } from '../basics/in-background.ts'
 import type { Push } from '../basics/push.ts'
@@ -17,6 +18,7 @@ interface CompanyDeps {
   webBase: string
   account: { current: () => AccountScope }
   auth: { isConfigured: () => boolean; getClient: () => BackendClient }
+  keys: Pick<KeyService, 'configure'>
   backend: CompanyClientDeps['backend']
   settings: Pick<SettingsStore, 'get'>
   recordings: Pick<RecordingService, 'getMeetingsList' | 'getMeetingData' | 'beforeNewMeeting'>
@@ -55,6 +57,7 @@ export function createCompanySubsystem(deps: CompanyDeps): Subsystem {
   }
   let client = createCompanyClient(clientDeps, deps.account.current())
   deps.recordings.beforeNewMeeting((...meeting) => client.expectMeeting(...meeting))
+  deps.keys.configure({ beforeOptOut: () => client.closeMeetings() })
 
   return {
     registerHandlers: handle => {

@@ -51,23 +51,28 @@ export function storedVisibilityReader(tables: () => Tables) {
   }
 }
 
-/** Of `here` and of what other devices have uploaded, the meetings for which the backend has no choice. */
-export async function unchosenMeetingIds(
-  tables: Tables,
-  userId: string,
-  here: string[],
-): Promise<Set<string>> {
-  const [chosen, uploaded] = await Promise.all([
+export interface StoredChoices {
+  /** By meeting, also of deleted ones. */
+  choices: Map<string, VisibilityChoice>
+  /** The member's meetings at the backend, whichever device they came from. */
+  uploaded: string[]
+}
+
+export async function readStoredChoices(tables: Tables, userId: string): Promise<StoredChoices> {
+  const [rows, uploaded] = await Promise.all([
     allRowsOf<{ meeting_id: string }>(() =>
-      tables.from('meeting_access').select('meeting_id').eq('owner_user_id', userId).order('meeting_id'),
+      tables.from('meeting_access').select('*').eq('owner_user_id', userId).order('meeting_id'),
     ),
     allRowsOf<{ id: string }>(() =>
       tables.from('meetings').select('id').eq('user_id', userId).is('deleted_at', null).order('id'),
     ),
   ])
-  const unchosen = new Set([...here, ...uploaded.map(({ id }) => id)])
-  for (const row of chosen) unchosen.delete(row.meeting_id)
-  return unchosen
+  const choices = rows.map(row => {
+    const { visibility, participant_user_ids: participants } = readRow(row)
+    // a level that this version doesn't know is a choice all the same, and may be open to anybody
+    return [row.meeting_id, { visibility: visibility ?? 'company', participants }] as const
+  })
+  return { choices: new Map(choices), uploaded: uploaded.map(({ id }) => id) }
 }
 
 /** Tells who may open one of the member's own meetings, and keeps its restricted category. */

@@ -46,10 +46,10 @@ export class PendingVisibilityFile {
     await this.#change(wanted.filter(([id, { userId }]) => entries.get(id)?.userId !== userId))
   }
 
-  /** An entry that can't be written still holds until the application quits. */
-  async set(meetingId: string, entry: PendingVisibilityEntry): Promise<void> {
+  /** Entries that can't be written still hold until the application quits. */
+  async set(wanted: Array<[meetingId: string, PendingVisibilityEntry]>): Promise<void> {
     await this.#load()
-    await this.#change([[meetingId, entry]])
+    await this.#change(wanted)
   }
 
   /** Does nothing when a newer entry has taken the place of `entry`. */

@@ -5,9 +5,10 @@ import type { MemberMe } from '../../common/company/identity.ts'
 import { isUuid } from '../../common/company/ids.ts'
 import { field, orNull, record, text } from '../../common/company/readers.ts'
 import {
-  defaultVisibilityChoice,
+  choiceForNewMeetings,
+  isOnlyMe,
+  limitedBy,
   type MeetingVisibility,
-  narrower,
   normalizeVisibility,
   normalizeVisibilityChoice,
   ONLY_ME,
@@ -22,6 +23,7 @@ import { inBackground } from '../basics/in-background.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { backoffDelay } from '../sync/backoff.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
+import type { StoredChoices } from './meeting-access.ts'
 import type { PendingVisibilityEntry, PendingVisibilityFile } from './pending-visibility.ts'
 import { done } from './transport.ts'
 
@@ -57,17 +59,18 @@ interface VisibilityQueueDeps {
   /** Null for a meeting that isn't in the library. */
   isUploaded: (meetingId: string) => Promise<boolean | null>
   storedVisibility: (meetingId: string) => Promise<MeetingVisibility | null>
-  /** The member's meetings, here and at the backend, for which that has no choice. */
-  unchosenMeetingIds: (userId: string) => Promise<Iterable<string>>
+  storedChoices: (userId: string) => Promise<StoredChoices>
+  listMeetings: () => Promise<Array<{ id: string }>>
+  setMyDefault: (level: VisibilityLevel) => Promise<CompanyResult<VisibilityLevel>>
 }
 
 /**
- * Changes who may open a meeting: at once, or as soon as the meeting has reached the backend, where it is open to
- * whom the company's default allows until then. So a choice is kept from before a meeting is first saved until the
- * backend has confirmed it.
+ * Decides who may open a new meeting, however it came to be, and changes that: at once, or as soon as the meeting has
+ * reached the backend, where it is open to whom the company's default allows until then. So a choice is kept from
+ * before a meeting is first saved until the backend has confirmed it.
  */
 export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: VisibilityQueueDeps) {
-  const { file, isUploaded, storedVisibility, unchosenMeetingIds } = deps
+  const { file, isUploaded, storedVisibility, storedChoices, listMeetings } = deps
   /** One change of a meeting at a time, so that an older choice never lands after a newer one. */
   const meetingLock = new KeyedLock()
   const pendingOf = async (meetingId: string) => (await file.of(scope.userId)).get(meetingId)
@@ -75,6 +78,8 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
   let retries = 0
   let isLimited = false
   let earlierAreClosed = false
+  /** For the new meetings of this run, in place of the member's default. */
+  let chosen: VisibilityChoice | null = null
 
   /** A meeting in the cloud may never be pushed again. */
   function retryLater(): void {
@@ -86,18 +91,26 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
     retry = setTimeout(drain, backoffDelay(retries++, { baseMs: RETRY_AFTER_MS })).unref()
   }
 
-  /** Stores that a new meeting needs a choice, unless it has one. It needs no network. */
+  /**
+   * Stores who may open a new meeting, unless it has a choice. It needs no network: what isn't known yet keeps the
+   * meeting private. For `accessLike` see the library's hook.
+   */
   async function expectMeeting(
     meetingId: string,
     userId: string | null,
-    mergedFrom: string[],
+    accessLike?: string[],
   ): Promise<void> {
     if (!userId) return
     const isOwn = userId === scope.userId
-    const me = isOwn && mergedFrom.length === 0 ? identity.knownMember : null
-    const promised = me ? defaultVisibilityChoice(me) : undefined
-    const undecided = { mergedFrom, promised }
-    await file.add([[meetingId, { userId, choice: ONLY_ME, at: Date.now(), undecided }]])
+    const isNew = !accessLike?.includes(meetingId)
+    const me = isOwn && isNew ? identity.knownMember : null
+    const isNobodyElses = accessLike?.length === 0
+    const promised = isNobodyElses ? ONLY_ME : me ? choiceForNewMeetings(me, chosen) : undefined
+    const plan =
+      promised && chosen && !accessLike
+        ? { choice: promised }
+        : { choice: ONLY_ME, undecided: { mergedFrom: accessLike ?? [], promised } }
+    await file.add([[meetingId, { userId, at: Date.now(), ...plan }]])
     // the parts of a merged meeting may soon be deleted
     if (isOwn)
       inBackground('company', 'a meeting has no visibility choice yet', () => decidedEntry(meetingId))
@@ -114,10 +127,12 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
       (await identity.refresh(at - SAME_IDENTITY_MS)) ?? (mergedFrom.length > 0 ? identity.knownMember : null)
     if (!me || scope.signal.aborted) return entry
     const decide = async (member: MemberMe) => {
-      if (mergedFrom.length > 0) return mergedAccess(member, meetingId, mergedFrom)
-      const choice = defaultVisibilityChoice(member)
-      if (promised) return { choice: narrower(promised, choice) }
-      return { choice: Date.now() - at < SAME_MEMBERSHIP_MS ? choice : ONLY_ME }
+      const isMerged = mergedFrom.length > 0
+      const access = isMerged
+        ? await mergedAccess(member, meetingId, mergedFrom)
+        : { choice: choiceForNewMeetings(member) }
+      if (promised) return { ...access, choice: limitedBy(promised, access.choice) }
+      return isMerged || Date.now() - at < SAME_MEMBERSHIP_MS ? access : { choice: ONLY_ME }
     }
     await file.replace(meetingId, entry, me.enterprise ? { userId, at, ...(await decide(me)) } : undefined)
     return pendingOf(meetingId)
@@ -218,10 +233,39 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
    * a merged meeting's parts, each is asked for once more before it is closed: it may have been shared elsewhere since.
    */
   async function closeEarlierMeetings(userId: string): Promise<void> {
-    const ids = [...(await unchosenMeetingIds(userId))].filter(isUuid)
+    const [{ choices, uploaded }, here] = await Promise.all([storedChoices(userId), listMeetings()])
+    const ids = new Set([...here.map(({ id }) => id), ...uploaded].filter(isUuid))
     const at = Date.now()
     if (scope.signal.aborted) return
-    await file.add(ids.map(id => [id, { userId, choice: ONLY_ME, at, undecided: { mergedFrom: [id] } }]))
+    await file.add(
+      [...ids]
+        .filter(id => !choices.has(id))
+        .map(id => [id, { userId, choice: ONLY_ME, at, undecided: { mergedFrom: [id] } }]),
+    )
+  }
+
+  /**
+   * Before zero-access encryption ends, which has kept colleagues out whatever a meeting's level said. Rejects unless
+   * the backend has closed everything that it holds.
+   */
+  async function closeMeetings(): Promise<void> {
+    const me = await identity.refresh()
+    if (!me) throw new Error('nobody knows whether the account has colleagues')
+    const { userId } = scope
+    if (!userId || !me.enterprise) return
+    const { choices, uploaded } = await storedChoices(userId)
+    for (const [id] of await file.of(userId)) await decidedEntry(id)
+    const waiting = await file.of(userId)
+    const at = Date.now()
+    // a deleted meeting may be restored
+    const open = [...new Set([...uploaded, ...choices.keys(), ...waiting.keys()])].filter(
+      id => !isOnlyMe(waiting.get(id)?.choice ?? choices.get(id)),
+    )
+    await file.set(open.map(id => [id, { ...waiting.get(id), userId, choice: ONLY_ME, at }]))
+    await drainPendingVisibility()
+    const now = await storedChoices(userId)
+    if (scope.signal.aborted || !now.uploaded.every(id => isOnlyMe(now.choices.get(id))))
+      throw new Error('some meetings could not be closed')
   }
 
   async function drainPendingVisibility(): Promise<void> {
@@ -251,6 +295,22 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
 
   const operations = {
     setParticipants,
+
+    newMeetings: async () => {
+      const me = await identity.getMe()
+      return me.enterprise ? succeeded(choiceForNewMeetings(me, chosen)) : failed('not_enterprise', 403)
+    },
+
+    chooseForNewMeetings: async (given, remember) => {
+      const choice = normalizeVisibilityChoice(given)
+      if (!choice) return failed('invalid_visibility', 400)
+      chosen = choice
+      const saved = remember ? await deps.setMyDefault(choice.visibility) : succeeded(choice.visibility)
+      // from here on the default says the same, also once another device changes it; but it can't name people
+      const isDefault = identity.knownMember?.myDefault === choice.visibility
+      if (remember && isDefault && choice.participants.length === 0 && chosen === choice) chosen = null
+      return saved
+    },
     pendingVisibility: async meetingId => {
       const entry = await decidedEntry(meetingId)
       return (entry?.undecided ? entry.undecided.promised : entry?.choice) ?? null
@@ -287,7 +347,7 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
           at: Date.now(),
           ...(earlier?.category && { category: earlier.category }),
         }
-        await file.set(meetingId, entry)
+        await file.set([[meetingId, entry]])
         const result = await applyEntry(meetingId, entry)
         // "not_found": the meeting hasn't reached the backend yet
         const waits =
@@ -305,5 +365,5 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
     },
   } satisfies CompanyOperations
 
-  return { operations, expectMeeting, applyPendingVisibility, drainPendingVisibility }
+  return { operations, expectMeeting, closeMeetings, applyPendingVisibility, drainPendingVisibility }
 }

@@ -104,7 +104,7 @@ test.each([
 test('a new meeting is private until it is known who the member is, and then has their default', async () => {
   const backend = testBackend(request => (request === 'GET /me' ? refused(503) : undefined))
   const client = backend.signIn()
-  await client.expectMeeting(MEETING, 'ann', [])
+  await client.expectMeeting(MEETING, 'ann')
   expect([await client.applyPendingVisibility(MEETING), await client.pendingVisibility(MEETING)]).toEqual([
     false,
     null,
@@ -118,7 +118,7 @@ test('a new meeting is private until it is known who the member is, and then has
 
   backend.answer = request => (request === 'GET /me' ? { enterprise: false } : undefined)
   const outsider = backend.signIn('bob')
-  await outsider.expectMeeting(MEETING, 'bob', [])
+  await outsider.expectMeeting(MEETING, 'bob')
   await outsider.identity.announce()
   await vi.waitFor(() =>
     expect(readFileSync(`${backend.folder}/pending-visibility.json`, 'utf8')).not.toContain('bob'),
@@ -129,12 +129,12 @@ test('somebody who joined a company elsewhere meanwhile has its default for the 
   const backend = testBackend(request => (request === 'GET /me' ? { enterprise: false } : undefined))
   const client = backend.signIn()
   await client.me(false)
-  await client.expectMeeting(MEETING, 'ann', [])
+  await client.expectMeeting(MEETING, 'ann')
   expect(await client.pendingVisibility(MEETING)).toBeNull()
   passTime(60_000)
   // nobody can say: it must not count as "in no company"
   backend.answer = () => refused(503)
-  await client.expectMeeting(MEETING, 'ann', [])
+  await client.expectMeeting(MEETING, 'ann')
   expect(await client.pendingVisibility(MEETING)).toBeNull()
 
   const member = { ...MEMBER, myDefault: 'participants' }
@@ -154,7 +154,7 @@ test.each([
   await client.me(false)
   backend.answer = withDefault(after)
   passTime(60_000)
-  await client.expectMeeting(MEETING, 'ann', [])
+  await client.expectMeeting(MEETING, 'ann')
   expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
 
   // also when the change is heard of only at the next start
@@ -163,7 +163,7 @@ test.each([
   await client.me(true)
   backend.answer = () => refused(503)
   passTime(60_000)
-  await client.expectMeeting(offline, 'ann', [])
+  await client.expectMeeting(offline, 'ann')
   expect(await client.pendingVisibility(offline)).toEqual({ visibility: before, participants: [] })
   client.signOut()
   backend.answer = withDefault(after)
@@ -208,7 +208,7 @@ test('whoever joins a company, also once more, keeps to themselves what they rec
 
 test('a recording made offline long before the membership was learned of stays private', async () => {
   const backend = testBackend(request => (request === 'GET /me' ? refused(503) : undefined))
-  await backend.signIn().expectMeeting(MEETING, 'ann', [])
+  await backend.signIn().expectMeeting(MEETING, 'ann')
   passTime(24 * 3_600_000)
   backend.answer = request =>
     request === 'GET /me' ? { ...MEMBER, myDefault: 'company' } : refusing(404)(request)
@@ -218,7 +218,7 @@ test('a recording made offline long before the membership was learned of stays p
 test('a choice made before the recording is not replaced by the default', async () => {
   const client = testBackend(refusing(404)).signIn()
   await client.queueVisibility(MEETING, onlyMe)
-  await client.expectMeeting(MEETING, 'ann', [])
+  await client.expectMeeting(MEETING, 'ann')
   expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
 })
 
@@ -265,7 +265,7 @@ test('a category that a lost answer had already set holds up no later choice', a
 test('a level chosen while the default was still unknown is not replaced by it', async () => {
   const backend = testBackend(request => (request === 'GET /me' ? refused(503) : undefined))
   const client = backend.signIn()
-  await client.expectMeeting(MEETING, 'ann', [])
+  await client.expectMeeting(MEETING, 'ann')
   backend.answer = async request => {
     if (request === 'GET /me') return { ...MEMBER, myDefault: 'company' }
     // the identity arrives while the choice is on its way
@@ -313,7 +313,7 @@ test('a first upload of many meetings asks once who the member is, and spares a 
   const backend = testBackend(refusing(429))
   const client = backend.signIn()
   for (const id of ids) {
-    await client.expectMeeting(id, 'ann', [])
+    await client.expectMeeting(id, 'ann')
     await client.applyPendingVisibility(id)
   }
   expect(backend.sent.filter(request => request === 'GET /me')).toHaveLength(1)

@@ -65,8 +65,11 @@ export interface SaveOptions {
   onlyNew?: boolean
 }
 
-/** `accessLike`: the meetings whose readers may read this one too; without any, the owner's default decides. */
-type NewMeetingHook = (meetingId: string, ownerUserId: string | null, accessLike: string[]) => Promise<void>
+/**
+ * `accessLike`: nobody may read the meeting who can't read all of these; of none, nobody but its owner. Left out, the
+ * owner's choice for new meetings decides.
+ */
+type NewMeetingHook = (meetingId: string, ownerUserId: string | null, accessLike?: string[]) => Promise<void>
 
 /**
  * The meeting library: every meeting is a folder of plain files and a row in its account's index.
@@ -119,7 +122,7 @@ export class RecordingService {
   /** For whoever adds a meeting in another way than `saveMeeting`, and before one goes up that the backend lacks. */
   announceNewMeeting(
     meetingId: string,
-    accessLike: string[] = [],
+    accessLike?: string[],
     ownerUserId = this.#register.userId,
   ): Promise<void> {
     return this.#beforeNewMeeting(meetingId, ownerUserId, accessLike)
@@ -168,7 +171,7 @@ export class RecordingService {
       const notes = this.#partialSidePath(meetingId, 'notes')
       let placed: string[] = []
       if (!(await this.#register.find(meetingId, ownerUserId)))
-        await this.#beforeNewMeeting(meetingId, ownerUserId, metadata.merged_from ?? [])
+        await this.#beforeNewMeeting(meetingId, ownerUserId, metadata.merged_from)
       await this.#register.beforeChange(meetingId, ownerUserId, 'edit')
       const folder = await this.#register.fillFolder(meetingId, ownerUserId, wanted, async folder => {
         const recorded = { audioBytes: options.audioBytes, audioFile: options.audioFile, video, chat, notes }

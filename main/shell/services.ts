@@ -264,6 +264,7 @@ export async function createServices(
       folders,
       account,
       auth: accounts.auth,
+      keys: accounts.keys,
       meetingChat,
       onMeetingPushed: listener => sync.meetings.onMeetingPushed(listener),
       openOutside,

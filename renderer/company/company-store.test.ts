@@ -54,18 +54,14 @@ test('an answer that does not start ends as unavailable', async () => {
   )
 })
 
-test('the choice for the next recording outlasts a push of the same member only', () => {
-  const choice = { visibility: 'company' as const, participants: [] }
-  store().setNextChoice(choice)
+test('a conversation outlasts a change of the company, but not one of the role or the membership', () => {
   store().ask('Why?')
   pushMe(member('ann'))
-  expect([store().nextChoice, store().turns, view()]).toEqual([choice, [], 'company'])
-  // a lost role must not open to more people what was meant for fewer
-  store().setNextChoice({ visibility: 'executive', participants: [] })
-  pushMe(member('ann'))
-  expect(store().nextChoice).toEqual({ visibility: 'participants', participants: [] })
+  expect([store().turns.length, view()]).toEqual([2, 'company'])
+  pushMe({ ...member('ann'), role: 'owner' } as CompanyMe)
+  expect([store().turns, view()]).toEqual([[], 'company'])
   pushMe({ enterprise: false })
-  expect([store().nextChoice, view()]).toEqual([null, 'home'])
+  expect(view()).toBe('home')
 })
 
 test('the identity is read again when the encryption mode changes', () => {
@@ -106,6 +102,6 @@ test('the way back finds the meeting from which an account and another meeting w
 
 test('a pushed identity leaves no page open whose subject it has closed', () => {
   store().openSubject('account', 'a1')
-  pushMe(member('ann'))
+  pushMe({ ...member('ann'), role: 'lead' } as CompanyMe)
   expect([view(), store().subject]).toEqual(['company', null])
 })

@@ -2,7 +2,6 @@ import { create } from 'zustand'
 import type { CompanyChatEvent, CompanyChatPush } from '../../common/company/chat-events.ts'
 import type { CompanyMe, CompanyNoticeList, MemberMe } from '../../common/company/identity.ts'
 import type { CompanySubjectRef, SubjectKind } from '../../common/company/ids.ts'
-import { ONLY_ME, type VisibilityChoice, visibilityChoicesForRole } from '../../common/company/visibility.ts'
 import { useEncryptionStore } from '../accounts/encryption-store.ts'
 import { accountGuard, onAccountChange } from '../bridge/account.ts'
 import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
@@ -46,7 +45,7 @@ const MAX_SUBJECTS_BACK = 20
 /** What a subject page must put back on its way out: it may have opened other subjects and meetings. */
 type Place = Pick<CompanyStore, 'subject' | 'openMeetingId' | 'openLine' | 'openSummary' | 'returnView'>
 
-/** Emptied by every identity that the main process pushes. */
+/** Emptied when the main process tells of another membership or role. */
 interface Session {
   tab: CompanyTab
   turns: CompanyChatTurn[]
@@ -80,8 +79,6 @@ const emptySession: Session = {
 interface CompanyStore extends Session {
   /** Null until it is known. */
   me: CompanyMe | null
-  /** Who may open the next recordings; null stands for the member's default. */
-  nextChoice: VisibilityChoice | null
   openSummary: boolean
   /** Where the open company meeting was opened from. */
   returnView: AppView
@@ -89,9 +86,7 @@ interface CompanyStore extends Session {
   employeesTab: (typeof employeesTabs)[number]
   contactsTab: (typeof contactsTabs)[number]
 
-  setMe: (me: CompanyMe) => void
   loadMe: (force?: boolean) => Promise<void>
-  setNextChoice: (choice: VisibilityChoice | null) => void
   setTab: (tab: CompanyTab) => void
   setMeetingsScope: (scope: CompanyStore['meetingsScope']) => void
   setEmployeesTab: (tab: CompanyStore['employeesTab']) => void
@@ -136,14 +131,13 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
     set({ agenticTurns, agenticRequestId: endsAnswer(event) ? null : requestId })
   }
   const onMeChanged = (me: CompanyMe) => {
-    const member = memberOf(me)
-    // a choice made just before the default was saved still counts; another account's never does
-    let nextChoice = member?.userId === memberId() ? get().nextChoice : null
-    if (nextChoice && !visibilityChoicesForRole(member?.role).includes(nextChoice.visibility))
-      nextChoice = ONLY_ME
+    const before = memberOf(get().me)
+    reloadCompany()
+    // a colleague may change a setting of the company at any moment
+    if (me.enterprise && me.userId === before?.userId && me.role === before.role) return set({ me })
     cancel(get().requestId)
     cancel(get().agenticRequestId)
-    set({ ...emptySession, me, nextChoice })
+    set({ ...emptySession, me })
     void get().loadNotices()
     if (!me.enterprise && companyOnlyViews.includes(currentView())) show('home')
     else if (detailViews.includes(currentView())) show('company')
@@ -183,14 +177,12 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
   return {
     ...emptySession,
     me: null,
-    nextChoice: null,
     openSummary: false,
     returnView: 'company',
     meetingsScope: readStoredChoice('tavrine.meetingsScope', meetingsScopes, 'mine'),
     employeesTab: readStoredChoice('tavrine.employeesTab', employeesTabs, 'directory'),
     contactsTab: readStoredChoice('tavrine.contactsTab', contactsTabs, 'mine'),
 
-    setMe: me => set({ me }),
     loadMe: async (force = false) => {
       const isSameAccount = accountGuard()
       const me = await connect()
@@ -198,7 +190,6 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
         .catch(() => null)
       if (me && isSameAccount()) set({ me })
     },
-    setNextChoice: nextChoice => set({ nextChoice }),
     setTab: tab => set({ tab }),
     setMeetingsScope: remember('meetingsScope'),
     setEmployeesTab: remember('employeesTab'),
@@ -306,7 +297,7 @@ useEncryptionStore.subscribe(({ status }, before) => {
 })
 
 onAccountChange(() => {
-  useCompanyStore.setState({ ...emptySession, me: null, nextChoice: null })
+  useCompanyStore.setState({ ...emptySession, me: null })
   if (companyOnlyViews.includes(currentView())) show('home')
 })
 

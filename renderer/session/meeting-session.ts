@@ -4,7 +4,6 @@ import { sleep, withTimeout } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { RequestError, resultOf } from '../bridge/result.ts'
 import { pauseCapture, resumeCapture, startCapture, stopCapture } from '../capture/capture.ts'
-import { queueNextVisibility } from '../company/access/new-meetings.ts'
 import { showToast } from '../kit/toast.ts'
 import { startRelayContext, stopRelay } from '../sharing/relay-context.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
@@ -49,7 +48,6 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
     if (!id.success || !id.data) throw new Error('Failed to generate meeting ID')
     meetingId = id.data
     store().setMeetingId(meetingId)
-    void queueNextVisibility(meetingId)
     const startedAt = new Date().toISOString()
     const copy = await resultOf(pellwyn?.files.beginPartialTranscript(meetingId, startedAt, inPerson))
     store().setDiarizationHints({ expectedSpeakers, inPerson })

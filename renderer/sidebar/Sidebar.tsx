@@ -180,7 +180,14 @@ function Badge({ count, label, filled = false }: { count: number; label: string;
 }
 
 function useCompanyNews(isMember: boolean): void {
-  useEffect(() => void useCompanyStore.getState().loadMe(), [])
+  useEffect(() => {
+    const { loadMe } = useCompanyStore.getState()
+    void loadMe()
+    // an invitation is accepted in the browser, and colleagues change roles there
+    const askAgain = () => void loadMe(true)
+    window.addEventListener('focus', askAgain)
+    return () => window.removeEventListener('focus', askAgain)
+  }, [])
   useEffect(() => {
     if (!isMember) return
     const { checkAgentic, loadNotices } = useCompanyStore.getState()

@@ -156,9 +156,10 @@ const ways: Record<string, () => Promise<string>> = {
     await promisify(execFile)('flite', ['-voice', 'slt', '-t', SECRET, '-o', file])
     dialog.choose(file)
     await control(base, 'faults', { path: '/api/llm/chat', silent: true })
+    const before = new Set((await listed()).map(({ id }) => id))
     await button('Import meeting').click()
     await button('Start import').click()
-    const imported = async () => (await listed()).find(row => row.folder_path.includes('_UPLOADED-'))?.id
+    const imported = async () => (await listed()).find(({ id }) => !before.has(id))?.id
     await vi.waitFor(async () => expect(await imported()).toBeTruthy(), SOON)
     return (await imported()) ?? ''
   },
@@ -205,4 +206,38 @@ test('a colleague can open no meeting of a member whose default is Private, howe
   await vi.waitFor(() => expect(waiting().filter(id => Object.values(ids).includes(id))).toEqual([]), SOON)
   await ada.page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), ids.imported ?? '')
   await ada.page.getByRole('button', { name: 'Private', exact: true }).waitFor()
+}, 240_000)
+
+test('"Private" on the screen holds for every new meeting, and zero-access encryption leaves nothing open', async () => {
+  const ids: Record<string, string> = {}
+  const openedAll = async () =>
+    Object.fromEntries(
+      await Promise.all(Object.entries(ids).map(async ([way, id]) => [way, await opened(id)])),
+    )
+  await ada.page.evaluate(() => pellwyn.company.setMyDefault('team'))
+  ids.shared = await saveMeeting(ada.page, 'For the team', 0, lines)
+  await vi.waitFor(async () => expect(await openedAll()).toEqual({ shared: 'no_key' }), SOON)
+
+  await ada.page.getByTestId('sidebar-meetings').click()
+  await button('Who can open: My team').click()
+  await ada.page.getByRole('dialog').getByLabel('Private').check()
+  await ada.page.getByRole('dialog').getByLabel('Remember this as my default').uncheck()
+  await button('Save').click()
+  await button('Who can open: Private').waitFor()
+  ids.recorded = await startRecording()
+  await button(/^Stop/).click()
+  for (const way of ['merged', 'from a link', 'imported']) ids[way] = (await ways[way]?.()) ?? ''
+  const closed = Object.fromEntries(Object.keys(ids).map(way => [way, 'restricted']))
+  await vi.waitFor(async () => expect(await openedAll()).toEqual({ ...closed, shared: 'no_key' }), SOON)
+
+  dataOf(await ada.page.evaluate(() => pellwyn.e2ee.optInPrepare()))
+  expect(dataOf(await ada.page.evaluate(() => pellwyn.e2ee.optInComplete()))).toMatchObject({ ok: true })
+  expect(await opened(ids.shared)).toBe('protected')
+  const optOut = async () => dataOf(await ada.page.evaluate(() => pellwyn.e2ee.optOut()))
+  await control(base, 'faults', NO_CHOICES)
+  expect(await optOut()).toMatchObject({ ok: false })
+  expect(await opened(ids.shared)).toBe('protected')
+  await control(base, 'faults', undefined, 'DELETE')
+  expect(await optOut()).toMatchObject({ ok: true })
+  expect(await openedAll()).toEqual(closed)
 }, 240_000)

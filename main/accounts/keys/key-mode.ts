@@ -1,5 +1,6 @@
 import type { KeyMode, KeyModeError, KeyModeResult } from '../../../bridge/e2ee.ts'
 import { AAD_MK_RECOVERY } from '../../../common/key-labels.ts'
+import { logError } from '../../basics/error-log.ts'
 import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { newRecoveryCode, type RecoveryCode } from '../sealing/recovery-code.ts'
 import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
@@ -65,6 +66,7 @@ export async function optOut(keys: KeyState): Promise<KeyModeResult> {
     readRow: () => readAccountRow(keys, userId),
     fingerprint: masterKeyFingerprint,
     verify: (key, fingerprint) => verifyKey(keys.client, userId, key, fingerprint),
+    prepare: keys.beforeOptOut,
     deposit: async (key, fingerprint) => {
       if (!keys.escrow || !keys.isCurrent(session)) return { error: 'escrow_unavailable' }
       return optOutAnswer(await keys.escrow.deposit(key, fingerprint))
@@ -146,6 +148,7 @@ interface OptOutPorts {
   readRow: () => Promise<UserKeysRow>
   fingerprint: (key: Uint8Array) => string
   verify: (key: Uint8Array, fingerprint: string | null) => Promise<KeyVerification>
+  prepare: () => Promise<void>
   deposit: (key: Uint8Array, fingerprint: string) => Promise<ModeAnswer>
 }
 
@@ -158,6 +161,7 @@ async function runOptOut(key: Uint8Array, ports: OptOutPorts): Promise<KeyModeRe
     const verification = await ports.verify(key, row.mk_fp ?? null)
     if (verification !== 'ok')
       return { ok: false, error: verification === 'mismatch' ? 'key_mismatch' : 'escrow_unavailable' }
+    await ports.prepare()
     asked = true
     const deposited = await ports
       .deposit(key, fingerprint)
@@ -166,7 +170,8 @@ async function runOptOut(key: Uint8Array, ports: OptOutPorts): Promise<KeyModeRe
     // only the answer may have been lost
     if ((await ports.readRow()).mode === 'standard') return { ok: true, mode: 'standard' }
     return { ok: false, error: deposited.error }
-  } catch {
+  } catch (error) {
+    logError('E2EE', 'zero-access encryption could not be turned off', error)
     return { ok: false, error: asked ? 'unconfirmed' : 'escrow_unavailable' }
   }
 }

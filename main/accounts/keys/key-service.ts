@@ -1,7 +1,5 @@
 import type { EncryptionStatus, KeyMode } from '../../../bridge/e2ee.ts'
-import type { KeyEscrowApi } from './escrow-api.ts'
 import { adoptHandoffKey } from './handoff-key.ts'
-import type { KeyEventQueue } from './key-events.ts'
 import { completeOptIn, optOut, prepareOptIn } from './key-mode.ts'
 import {
   bootstrapOAuthKeys,
@@ -47,8 +45,8 @@ export class KeyService {
     this.#state = new KeyState(options)
   }
 
-  /** The backend's key service, once there is a sign-in that can talk to it. */
-  configure(parts: { escrow?: KeyEscrowApi; events?: KeyEventQueue; clientId?: string }): void {
+  /** The backend's key service, once there is a sign-in that can talk to it, and what must be done before an opt-out. */
+  configure(parts: Partial<Pick<KeyState, 'escrow' | 'events' | 'clientId' | 'beforeOptOut'>>): void {
     Object.assign(this.#state, parts)
   }
 

@@ -81,6 +81,8 @@ export class KeyState {
   escrow: KeyEscrowApi | null = null
   events: KeyEventQueue | null = null
   clientId = 'desktop/unknown'
+  /** Without its success the account stays in mode "e2ee". */
+  beforeOptOut: () => Promise<void> = async () => {}
   handoffBusy = false
   retryTimer: NodeJS.Timeout | undefined
 

@@ -48,7 +48,7 @@ export class UnfinishedMeetings {
       this.#owners.set(meetingId, userId)
       this.#recorder.active.begin(meetingId)
       await this.partials.beginPartialTranscript(meetingId, { startedAt, ownerUserId: userId, inPerson })
-      await this.#library.announceNewMeeting(meetingId, [], userId)
+      await this.#library.announceNewMeeting(meetingId, undefined, userId)
     } catch (error) {
       console.warn('[Recovery] Failed to begin partial transcript:', error)
     }

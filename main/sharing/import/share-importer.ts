@@ -72,7 +72,8 @@ export class ShareImporter {
     const [language = 'en', ...otherLanguages] = payload.languages_detected
     const meetingId = randomUUID()
     scope.signal.throwIfAborted()
-    await recordings.announceNewMeeting(meetingId)
+    // whoever shared it didn't share it with the user's colleagues
+    await recordings.announceNewMeeting(meetingId, [])
     const folder = await recordings.cloud.materializeCloudMeeting(
       {
         ...{ id: meetingId, title, date, duration_seconds, speakers, summary },

@@ -34,13 +34,13 @@ export function pushMeeting(session: SyncSession, meetingId: string): Promise<vo
     const listed = await session.table.read(meetingId, 'updated_at')
     const hasNews = listed && (await takeNewsIn(session, meetingId, masterKey, listed))
     if (hasNews && !session.pending.get(meetingId)) return
-    const { content, updatedAt, change, accessLike } = await session.library.withMeetingLock(meetingId, () =>
+    const { content, updatedAt, change } = await session.library.withMeetingLock(meetingId, () =>
       snapshot(session, meetingId),
     )
     const contentKey = await resolveContentKey(session, meetingId, masterKey)
     const row = await sealMeetingRow(meetingId, session.userId, masterKey, contentKey, content, updatedAt)
-    // it may have come to be in an older version, or the server was put back to an older copy
-    if (!listed) await session.library.announceNewMeeting(meetingId, accessLike)
+    // the server may have been put back to an older copy: who could read the meeting still may, and nobody else
+    if (!listed) await session.library.announceNewMeeting(meetingId, [meetingId])
     // from here on the meeting may have a row, which another device may delete
     await session.table.upsert(row).finally(() => {
       session.lastDeletedCheckKey = null
@@ -75,7 +75,7 @@ async function takeNewsIn(
 async function snapshot(session: SyncSession, meetingId: string) {
   const data = await session.library.getMeetingData(meetingId)
   if (!data) throw new PushSkipped('meeting data unreadable — push did not run')
-  const { title, speakers, synced_at, merged_from } = data.metadata
+  const { title, speakers, synced_at } = data.metadata
   const share = await session.library.getShareInfo(meetingId)
   const content: MeetingContent = {
     ...detailsOf(data.metadata),
@@ -89,15 +89,14 @@ async function snapshot(session: SyncSession, meetingId: string) {
     share_id: share?.share_id,
     share_url: share?.url,
   } satisfies MeetingContent & Record<Exclude<keyof MeetingContent, 'part_versions'>, unknown>
-  const accessLike = synced_at ? [meetingId] : merged_from
   await session.pending.load()
   let change = session.pending.get(meetingId)
   content.part_versions = withChanges(localVersions(data.metadata), change?.parts)
-  if (synced_at && !change) return { content, updatedAt: synced_at, change, accessLike }
+  if (synced_at && !change) return { content, updatedAt: synced_at, change }
   if (change?.kind !== 'edit' || change.at <= Date.parse(synced_at ?? '')) {
     change = await session.pending.mark(meetingId, 'edit', timeAfter(synced_at))
   }
-  return { content, updatedAt: new Date(change.at).toISOString(), change, accessLike }
+  return { content, updatedAt: new Date(change.at).toISOString(), change }
 }
 
 /** One key for ever, on every device: it also opens the meeting's recordings. */

@@ -1,15 +1,10 @@
-import type { CompanyResult } from '../../../common/company/errors.ts'
-import { succeeded } from '../../../common/company/errors.ts'
 import type { CompanyMe } from '../../../common/company/identity.ts'
 import type { CompanyRole } from '../../../common/company/roles.ts'
-import {
-  defaultVisibilityChoice,
-  type VisibilityChoice,
-  visibilityChoicesForRole,
-} from '../../../common/company/visibility.ts'
+import { type VisibilityChoice, visibilityChoicesForRole } from '../../../common/company/visibility.ts'
 import { readStored, writeStored } from '../../kit/page-storage.ts'
 import { askCompany } from '../company-api.ts'
-import { useCompanyMember, useCompanyStore } from '../company-store.ts'
+import { useCompanyMember } from '../company-store.ts'
+import { useCompanyQuery } from '../controls/requests.ts'
 
 const MAX_PROMPTS = 3
 const PROMPT_COUNT_KEY = 'tavrine.accessPrompt.v1.'
@@ -33,25 +28,15 @@ export function choiceOfLevel(level: PickerLevel, participants: string[]): Visib
   return { visibility: level === 'private' ? 'participants' : level, participants: [] }
 }
 
-/** Who may open the next recording; null outside a company. */
+/** Who may open the next meetings; null outside a company. */
 export function useNextVisibilityChoice(): VisibilityChoice | null {
   const me = useCompanyMember()
-  const nextChoice = useCompanyStore(store => store.nextChoice)
-  return me && (nextChoice ?? defaultVisibilityChoice(me))
+  const { data } = useCompanyQuery(['newMeetings'], company => company.newMeetings(), me !== null)
+  return (me && data) ?? null
 }
 
-export async function applyAccessChoice(
-  choice: VisibilityChoice,
-  remember: boolean,
-): Promise<CompanyResult<unknown>> {
-  const { me, setMe, setNextChoice } = useCompanyStore.getState()
-  setNextChoice(choice)
-  if (!remember) return succeeded(null)
-  const result = await askCompany(company => company.setMyDefault(choice.visibility))
-  if (result.ok && me?.enterprise && useCompanyStore.getState().me === me)
-    setMe({ ...me, myDefault: result.data })
-  return result
-}
+export const applyAccessChoice = (choice: VisibilityChoice, remember: boolean) =>
+  askCompany(company => company.chooseForNewMeetings(choice, remember))
 
 function accessPromptCount(userId: string): number {
   // without storage it could never be counted, and would ask for ever

@@ -17,7 +17,7 @@ import { MyAccessCard } from './MyAccessCard.tsx'
 export function CompanyView() {
   const { t } = useCompanyTexts()
   const me = useCompanyStore(store => store.me)
-  useEffect(() => void useCompanyStore.getState().loadMe(), [])
+  useEffect(() => void useCompanyStore.getState().loadMe(true), [])
   if (me?.enterprise) return <Workspace me={me} />
   return (
     <div className={frame.page}>
