@@ -2,6 +2,8 @@ export interface AuthState {
   signedIn: boolean
   email: string | null
   userId: string | null
+  /** The backend ended the sign-in, as it does after a change of the password elsewhere. */
+  hasEnded?: boolean
 }
 
 export const SIGNED_OUT: AuthState = { signedIn: false, email: null, userId: null }

@@ -44,6 +44,8 @@ export class AuthClient {
   readonly #changes = new Listeners<[Session | null]>('AuthClient')
   #accountGone: (user: AuthUser) => void = () => {}
   #session: Session | null | undefined
+  /** The service has ended the last session, and nobody has signed in since. */
+  hasEnded = false
   #accountChanges = 0
   #refreshing: { token: string; done: Promise<void> } | null = null
   #refreshTimer: NodeJS.Timeout | undefined
@@ -192,6 +194,7 @@ export class AuthClient {
         logError('AuthService', `session no longer valid (${status}); signing out locally`)
         const isGone = (await this.hasAccount(session.accessToken)) === false
         if (!isCurrent()) return
+        this.hasEnded = true
         this.#keep(null)
         if (isGone) this.#accountGone(session.user)
       } else {
@@ -218,8 +221,10 @@ export class AuthClient {
   #keep(session: Session | null): void {
     if (session?.user.id !== this.session?.user.id) this.#accountChanges++
     this.#session = session
-    if (session) this.#storage.setItem(STORAGE_KEY, JSON.stringify(session))
-    else this.#storage.removeItem(STORAGE_KEY)
+    if (session) {
+      this.hasEnded = false
+      this.#storage.setItem(STORAGE_KEY, JSON.stringify(session))
+    } else this.#storage.removeItem(STORAGE_KEY)
     this.#planRefresh()
     this.#changes.tell(session)
   }

@@ -58,7 +58,9 @@ export class AuthService {
   readonly onChange = this.#changes.add
 
   getState(): AuthState {
-    return this.#options.configured ? toAuthState(this.#session.session) : SIGNED_OUT
+    if (!this.#options.configured) return SIGNED_OUT
+    const { session, hasEnded } = this.#session
+    return { ...toAuthState(session), ...(hasEnded && { hasEnded }) }
   }
 
   /** The name that came with the account, such as from a Google sign-in. */

@@ -215,6 +215,65 @@ test('a recording made offline long before the membership was learned of stays p
   expect(await backend.signIn().pendingVisibility(MEETING)).toEqual(onlyMe)
 })
 
+test('what was chosen for new meetings holds for every one of them, and for no other account', async () => {
+  const [first, second, parts, offline] = [2, 3, 4, 5].map(n => MEETING.replace('1', String(n))) as string[]
+  const backend = testBackend(request => {
+    if (request.includes('meeting_access')) return [{ visibility: 'company' }]
+    return request === 'GET /me' ? { ...MEMBER, myDefault: 'company' } : refusing(404)(request)
+  })
+  const client = backend.signIn()
+  expect(await client.newMeetings()).toMatchObject({ data: { visibility: 'company' } })
+  await client.chooseForNewMeetings(team, false)
+  await client.expectMeeting(first!, 'ann')
+  await client.expectMeeting(second!, 'ann', [parts!])
+  await client.expectMeeting(MEETING, 'ann', [])
+  const chosen = async (id?: string) => (await client.pendingVisibility(id!))?.visibility
+  await vi.waitFor(async () =>
+    expect([await chosen(first), await chosen(second), await chosen(MEETING)]).toEqual([
+      'team',
+      'team',
+      'participants',
+    ]),
+  )
+  await client.chooseForNewMeetings(onlyMe, false)
+  await client.expectMeeting(offline!, 'ann', [parts!])
+  expect(await client.pendingVisibility(offline!)).toEqual(onlyMe)
+  expect(await backend.signIn('bob').newMeetings()).toMatchObject({ data: { visibility: 'company' } })
+})
+
+test.each<[string, (request: string) => unknown, boolean]>([
+  ['closes what colleagues could open', () => undefined, true],
+  ['fails where the membership is unknown', request => request === 'GET /me' && refused(503), false],
+  ['fails while a choice can not be sent', refusing(503), false],
+  ['fails where a choice is refused', refusing(403, 'forbidden'), false],
+])('the end of zero-access encryption %s', async (_, answer, closes) => {
+  const id = (n: number) => MEETING.replace('1', String(n))
+  const stored = new Map([
+    [id(2), { visibility: 'company', participant_user_ids: [] as string[] }],
+    [id(3), { visibility: 'participants', participant_user_ids: [id(9)] }],
+    [id(4), { visibility: 'participants', participant_user_ids: [] }],
+  ])
+  const backend = testBackend(request => {
+    const refusal = answer(request)
+    if (refusal) return refusal
+    if (request.includes('/meetings?select=id')) return [2, 3, 4, 5].map(n => ({ id: id(n) }))
+    if (request.includes('owner_user_id=eq.ann'))
+      return [...stored].map(([meeting_id, row]) => ({ meeting_id, ...row }))
+    const [, changed, visibility] = /PUT .meetings.(.+).visibility .*?:"(\w+)"/.exec(request) ?? []
+    if (changed && visibility) stored.set(changed, { visibility, participant_user_ids: [] })
+    return undefined
+  })
+  const closing = backend.signIn().closeMeetings()
+  await (closes ? closing : expect(closing).rejects.toThrow())
+  const open = [...stored.values()].filter(
+    row => row.visibility !== 'participants' || row.participant_user_ids[0],
+  )
+  expect([open.length, backend.sent.some(request => request.startsWith(`PUT /meetings/${id(4)}`))]).toEqual([
+    closes ? 0 : 2,
+    false,
+  ])
+})
+
 test('a choice made before the recording is not replaced by the default', async () => {
   const client = testBackend(refusing(404)).signIn()
   await client.queueVisibility(MEETING, onlyMe)

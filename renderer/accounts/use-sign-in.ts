@@ -21,17 +21,21 @@ const useNotice = create<{ notice: Notice | null }>(() => ({ notice: null }))
 const setSignInNotice = (notice: Notice | null) => useNotice.setState({ notice })
 const showError = (text: string) => setSignInNotice(text ? { kind: 'error', text } : null)
 
-/** The page on which the user deleted the account is gone before they could read what came of it. */
-async function tellOfDeletion(): Promise<void> {
+/** Why nobody is signed in any more, unless the user signed out. */
+async function tellOfEnd(): Promise<void> {
   const news = await resultOrNull(bridge()?.account.deletionNews())
-  if (!news?.success || !news.data) return
-  const { userId, email, isDeleted } = news.data
-  if (isDeleted) removeStoredOf(userId)
-  const text = isDeleted
-    ? translateNow('accountDelete.done')
-    : translateNow('accountDelete.unclear', { email })
+  const state = await resultOrNull(bridge()?.auth.getState())
+  let notice: Notice | null = null
+  if (news?.success && news.data) {
+    const { userId, email, isDeleted } = news.data
+    if (isDeleted) removeStoredOf(userId)
+    notice = isDeleted
+      ? { kind: 'info', text: translateNow('accountDelete.done') }
+      : { kind: 'error', text: translateNow('accountDelete.unclear', { email }) }
+  } else if (state?.success && state.data?.hasEnded)
+    notice = { kind: 'info', text: translateNow('auth.ended') }
   // an attempt to sign in since then has its own
-  if (!useNotice.getState().notice) setSignInNotice({ kind: isDeleted ? 'info' : 'error', text })
+  if (notice && !useNotice.getState().notice) setSignInNotice(notice)
 }
 
 /**
@@ -53,7 +57,7 @@ export function useSignIn() {
 
   useEffect(() => {
     void bridge()?.analytics.signInScreenShown()
-    void tellOfDeletion()
+    void tellOfEnd()
     return () => setSignInNotice(null)
   }, [])
   // this screen stands alone in the window: what is a toast elsewhere has its place here

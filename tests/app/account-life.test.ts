@@ -77,6 +77,8 @@ test('an account from its first to its last day, on a second computer in Japanes
   await away.type('e2ee.currentPassword', 'second password')
   await away.press('e2ee.changePassword')
   await away.sees('e2ee.passwordChanged')
+  await ann.page.evaluate(() => pellwyn.sync.pullNow())
+  await ann.sees('auth.ended')
   await away.press('settings.signOut')
   await away.fillIn('ann@example.org', 'third password')
   await away.press('auth.signIn')

@@ -613,6 +613,15 @@ test('the password changes only with the current one, and a half-done change is 
   )
 })
 
+test('an account that was made with Google gets its first password without an earlier one', async () => {
+  const app = start()
+  await app.byGoogle(ANN)
+  expect(app.keys.status().hasPasswordWrap).toBe(false)
+  await app.auth.changePassword(ANN, '', 'first password')
+  expect(app.keys.status().hasPasswordWrap).toBe(true)
+  await expect(app.auth.changePassword(ANN, '', 'second password')).rejects.toThrow('Current password')
+})
+
 test('a change whose answer got lost counts as made, or nothing is claimed', async () => {
   const { app, code } = await signUpE2ee()
   let isOffline = false

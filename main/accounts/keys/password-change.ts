@@ -42,6 +42,7 @@ export async function changePassword(
   }
   session.email = email
   session.encKey = encKey
+  session.hasPasswordWrap = true
   await keys.setUnlocked(session, masterKey)
 }
 

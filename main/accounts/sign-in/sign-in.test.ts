@@ -250,6 +250,6 @@ test('a new password ends every other sign-in, which learns of it with its next 
   backend.clock.now += 60_000
   goWrong({ path: '*', status: 401, body: '{"code":"PGRST301","message":"JWT expired"}', times: 1 })
   await expect(answerOf(other.auth.getClient().from('user_keys').select('*'))).rejects.toThrow()
-  await vi.waitFor(() => expect(other.auth.getState().signedIn).toBe(false))
+  await vi.waitFor(() => expect(other.auth.getState()).toMatchObject({ signedIn: false, hasEnded: true }))
   expect(auth.getState().signedIn).toBe(true)
 })

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useEncryptionStore } from '../../accounts/encryption-store.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -17,6 +18,9 @@ export function ChangePassword() {
   const [current, setCurrent] = useState('')
   const [next, setNext] = useState('')
   const [busy, run] = useBusy()
+  const status = useEncryptionStore(store => store.status)
+  // an account that was made with Google or Apple has none until one is set here
+  const isFirst = Boolean(status?.mode && !status.hasPasswordWrap)
   const [notice, setNotice] = useState<{ kind: 'info' | 'error'; text: string } | null>(null)
 
   const change = async () => {
@@ -26,19 +30,19 @@ export function ChangePassword() {
       return setNotice({ kind: 'error', text: failureReason(result) || t('settings.unknownError') })
     setCurrent('')
     setNext('')
-    setNotice({ kind: 'info', text: t('e2ee.passwordChanged') })
+    setNotice({ kind: 'info', text: t(isFirst ? 'e2ee.passwordSet' : 'e2ee.passwordChanged') })
   }
   const field = (label: string, value: string, set: (value: string) => void, fill: string) => (
     <TextField type="password" autoComplete={fill} label={label} value={value} onChange={set} />
   )
   return (
-    <SettingsBlock title={t('e2ee.changePasswordTitle')}>
+    <SettingsBlock title={t(isFirst ? 'e2ee.setPassword' : 'e2ee.changePasswordTitle')}>
       <Form className={styles.fields} onSubmit={change}>
-        {field(t('e2ee.currentPassword'), current, setCurrent, 'current-password')}
+        {!isFirst && field(t('e2ee.currentPassword'), current, setCurrent, 'current-password')}
         {field(t('e2ee.newPassword'), next, setNext, 'new-password')}
-        <Button type="submit" variant="secondary" disabled={busy || !current || !next}>
+        <Button type="submit" variant="secondary" disabled={busy || !(current || isFirst) || !next}>
           {busy && <Spinner />}
-          {t('e2ee.changePassword')}
+          {t(isFirst ? 'e2ee.setPassword' : 'e2ee.changePassword')}
         </Button>
       </Form>
       {notice && <Message kind={notice.kind}>{notice.text}</Message>}

@@ -18,6 +18,8 @@ export const auth = {
   handoffExpired: 'That sign in link expired. Press Sign in with your browser to try again.',
   handoffFailed: 'Sign in did not finish. Please try again.',
   handoffFinishing: 'Signing you in…',
+  ended:
+    'You were signed out on this computer, perhaps because your password was changed. Please sign in again.',
   handoffSwitchTitle: 'Sign in again as {email}?',
   handoffSwitchBody: 'This app is signed in to a different account. Your browser approved {email}.',
   handoffSwitchYes: 'Sign in as {email}',

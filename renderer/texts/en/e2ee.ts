@@ -1,14 +1,14 @@
 export const e2ee = {
   rcTitle: 'Your recovery code',
   rcBody:
-    'The synced copies of your meetings are end-to-end encrypted. If you ever forget your password, this code is the ONLY way to recover them. Save it somewhere safe. It is shown only once.',
+    'The synced copies of your meetings are end-to-end encrypted. This code opens them on a new computer or after a forgotten password, and there may be no other way. Save it somewhere safe. It is shown only once.',
   rcCopy: 'Copy code',
   rcCopied: 'Copied',
   rcDownload: 'Download code',
   rcDownloaded: 'Downloaded',
   rcFileHeading: 'Tavrine recovery code. Keep this somewhere safe.',
   rcFileNote:
-    'This is the only way back into your encrypted meetings if you forget your password. Tavrine cannot recover it for you.',
+    'This code opens your encrypted meetings on a new computer or after a forgotten password. Tavrine cannot recover it for you.',
   rcCheckbox: 'I saved my recovery code somewhere safe',
   rcConfirm: 'Continue',
   unlockTitle: 'Unlock your meetings',
@@ -19,8 +19,7 @@ export const e2ee = {
   useRecoveryCode: 'Use my recovery code instead',
   usePassword: 'Use my password instead',
   unlockInBrowser: 'Unlock in your browser',
-  unlockInBrowserSub:
-    'If you are signed in to Tavrine in your browser, this unlocks the app without the code.',
+  unlockInBrowserSub: 'If your meetings are already unlocked in your browser, this unlocks them here too.',
   rcEntryTitle: 'Enter your recovery code',
   rcEntryBody:
     'Your password changed, so your meetings need the recovery code to unlock once. It re-binds them to the new password.',
@@ -45,6 +44,8 @@ export const e2ee = {
   newPassword: 'New password',
   changePassword: 'Change password',
   passwordChanged: 'Password changed.',
+  setPassword: 'Set a password',
+  passwordSet: 'Password set. You can now sign in with it, too.',
   revokeShares: 'Revoke old share links',
   revokeSharesDesc:
     'Deletes every pre-encryption (plaintext) share link you created. New encrypted share links keep working.',

@@ -21,6 +21,8 @@ export const auth: typeof English = {
     'サインイン用リンクの有効期限が切れました。「ブラウザでサインイン」を押して、もう一度お試しください。',
   handoffFailed: 'サインインが完了しませんでした。もう一度お試しください。',
   handoffFinishing: 'サインイン中…',
+  ended:
+    'このパソコンではサインアウトされました。パスワードが変更された可能性があります。もう一度サインインしてください。',
   handoffSwitchTitle: '{email}でサインインし直しますか？',
   handoffSwitchBody:
     'このアプリは別のアカウントでサインインしています。ブラウザで承認されたのは{email}です。',

@@ -3,14 +3,14 @@ import type { e2ee as English } from '../en/e2ee.ts'
 export const e2ee: typeof English = {
   rcTitle: 'リカバリーコード',
   rcBody:
-    '会議の同期用のコピーはエンドツーエンドで暗号化されています。パスワードを忘れたときにコピーを復元できるのは、このコードだけです。安全な場所に保存してください。表示されるのは今回だけです。',
+    '会議の同期用のコピーはエンドツーエンドで暗号化されています。新しいパソコンを使うときやパスワードを忘れたときは、このコードで開けます。ほかに開く方法がないこともあります。安全な場所に保存してください。表示されるのは今回だけです。',
   rcCopy: 'コードをコピー',
   rcCopied: 'コピーしました',
   rcDownload: 'コードをダウンロード',
   rcDownloaded: 'ダウンロードしました',
   rcFileHeading: 'Tavrineのリカバリーコードです。安全な場所に保管してください。',
   rcFileNote:
-    'パスワードを忘れたときに暗号化された会議を開けるのは、このコードだけです。Tavrineがコードを復元することはできません。',
+    '新しいパソコンを使うときやパスワードを忘れたときは、このコードで暗号化された会議を開けます。Tavrineがコードを復元することはできません。',
   rcCheckbox: 'リカバリーコードを安全な場所に保存しました',
   rcConfirm: '続ける',
   unlockTitle: '会議のロックを解除',
@@ -21,8 +21,7 @@ export const e2ee: typeof English = {
   useRecoveryCode: '代わりにリカバリーコードを使う',
   usePassword: '代わりにパスワードを使う',
   unlockInBrowser: 'ブラウザでロックを解除',
-  unlockInBrowserSub:
-    'ブラウザでTavrineにサインインしていれば、コードを入力しなくてもこのアプリのロックを解除できます。',
+  unlockInBrowserSub: 'ブラウザですでに会議のロックを解除していれば、このアプリのロックも解除できます。',
   rcEntryTitle: 'リカバリーコードを入力',
   rcEntryBody:
     'パスワードが変更されたため、会議のロックを解除するには、一度だけリカバリーコードが必要です。その後は新しいパスワードで開けます。',
@@ -47,6 +46,8 @@ export const e2ee: typeof English = {
   newPassword: '新しいパスワード',
   changePassword: 'パスワードを変更',
   passwordChanged: 'パスワードを変更しました。',
+  setPassword: 'パスワードを設定',
+  passwordSet: 'パスワードを設定しました。今後はこのパスワードでもサインインできます。',
   revokeShares: '古い共有リンクを無効化',
   revokeSharesDesc:
     '暗号化に対応する前に作成した、暗号化されていない共有リンクをすべて削除します。暗号化された新しい共有リンクは引き続き使えます。',
