@@ -16,7 +16,7 @@ if (!email || !role) {
   console.error(`Usage: npm run sample-company -- EMAIL [${companyRoles.join('|')}]`)
   process.exitCode = 1
 } else if (existsSync(folder) && joinSampleCompany(new Accounts(folder), email, role)) {
-  console.log(`${email} is in the sample company as ${role}. Restart ${PRODUCT_NAME} to see it.`)
+  console.log(`${email} is in the sample company as ${role}. Return to ${PRODUCT_NAME} to see it.`)
 } else {
   console.error(`The local services have no account for ${email}. Create it in ${PRODUCT_NAME} first.`)
   process.exitCode = 1

@@ -48,8 +48,7 @@ beforeAll(async () => {
       [join(root, 'scripts', 'sample-company.ts'), email, 'member'],
       { env: { ...process.env, PELLWYN_USERDATA_DIR: folder } },
     )
-    await app.page.evaluate(() => pellwyn.company.me(true))
-    await app.page.reload()
+    await app.page.evaluate(() => window.dispatchEvent(new Event('focus')))
     await app.page.getByTestId('sidebar-company').waitFor()
   }
   expect(await ada.page.evaluate(() => pellwyn.company.setMyDefault('participants'))).toMatchObject({

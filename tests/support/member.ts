@@ -21,15 +21,18 @@ export async function launchAsMember(role: CompanyRole, env?: Record<string, str
   return app
 }
 
-/** By the documented command; the forced read and the reload stand in for a restart. */
+/** By the documented command, after which the user returns to the window. */
 export async function takeRole({ page, profile }: App, role: CompanyRole): Promise<void> {
   const command = [join(root, 'scripts', 'sample-company.ts'), 'ada@example.com', role]
   await promisify(execFile)(process.execPath, command, {
     env: { ...process.env, PELLWYN_USERDATA_DIR: profile },
   })
-  await page.evaluate(() => pellwyn.company.me(true))
-  await page.reload()
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await page.getByTestId('sidebar-company').waitFor()
+  await page.waitForFunction(async role => {
+    const me = await pellwyn.company.me()
+    return me.enterprise && me.role === role
+  }, role)
 }
 
 export async function setFault(app: App, fault: Fault | null): Promise<void> {
