@@ -3,6 +3,10 @@ import { isRecord } from './values.ts'
 const MAX_NAME_CHARS = 500
 const MAX_LANGUAGES = 100
 const MAX_LINE_CHARS = 100_000
+/** Except those that some scripts and emoji are spelt with. */
+const INVISIBLE = /(?!\u200c|\u200d|\ufe0f)\p{Default_Ignorable_Code_Point}/gu
+/** Browsers take minutes to break thousands of "。" into lines. */
+const SIGNS_IN_A_ROW = /([^\p{L}\p{N}\s]{200})[^\p{L}\p{N}\s]+/gu
 
 /** The share key, sealed under a key that is derived from the share's password. */
 export interface SharePasswordWrap {
@@ -86,7 +90,8 @@ export function isSealedEnvelope(value: unknown): value is ShareEnvelope {
 /** A payload is a stranger's input: every field gets its type here. Null when it isn't a meeting at all. */
 export function readSharePayload(value: unknown): SharePayload | null {
   if (!isRecord(value) || !Array.isArray(value.utterances) || !Array.isArray(value.speakers)) return null
-  const text = (field: unknown) => (typeof field === 'string' ? field : '')
+  const text = (field: unknown) =>
+    typeof field === 'string' ? field.replace(INVISIBLE, '').replace(SIGNS_IN_A_ROW, '$1') : ''
   // these go into the meeting list and the contacts, which are read whole
   const name = (field: unknown) => text(field).slice(0, MAX_NAME_CHARS)
   const seconds = (field: unknown) => (typeof field === 'number' && field > 0 && field < 1e7 ? field : 0)
@@ -96,7 +101,8 @@ export function readSharePayload(value: unknown): SharePayload | null {
     version: 1,
     id: text(value.id),
     title: name(value.title),
-    date: new Date(Date.parse(name(value.date)) || Date.now()).toISOString(),
+    // one of the future would stay above all others
+    date: new Date(Math.min(Date.parse(name(value.date)) || Date.now(), Date.now())).toISOString(),
     duration_seconds: seconds(value.duration_seconds),
     languages_detected: languages.slice(0, MAX_LANGUAGES).map(name).filter(Boolean),
     speakers: value.speakers

@@ -1,4 +1,4 @@
-import { CircleAlert } from 'lucide-react'
+import { CircleAlert, CircleCheck, Info } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { onAccountChange } from '../bridge/account.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -7,6 +7,7 @@ import { DOUBLE_CLICK_MS } from './behaviour/double-click.ts'
 import styles from './ToastHost.module.css'
 import { onToast, type ToastEvent } from './toast.ts'
 
+const icons = { info: Info, success: CircleCheck, error: CircleAlert }
 const SHOWN_MS = 6000
 const UNDO_SHOWN_MS = 12_000
 
@@ -37,6 +38,7 @@ export function ToastHost() {
     })
   const onUndoKey = useEffectEvent(() => undo?.())
   const undoable = toast?.undo ? toast : null
+  const Icon = icons[toast?.kind ?? 'info']
   useEffect(() => {
     if (!undoable) return
     const onKeyDown = (event: KeyboardEvent) => {
@@ -61,8 +63,8 @@ export function ToastHost() {
   return (
     <div role="status" className={styles.place}>
       {toast && (
-        <div className={styles.toast} data-undo={Boolean(undo)}>
-          {!undo && <CircleAlert size={16} aria-hidden />}
+        <div className={styles.toast} data-kind={toast.kind} data-undo={Boolean(undo)}>
+          {!undo && <Icon size={16} aria-hidden />}
           <p>{toast.message}</p>
           {undo && (
             <Button

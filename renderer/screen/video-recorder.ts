@@ -100,7 +100,7 @@ export class VideoRecorder {
       console.warn(`[Video] ${kept} s of video for a meeting of ${meetingSeconds} s`)
       const lengths = { video: formatCaptureDuration(kept), meeting: formatCaptureDuration(meetingSeconds) }
       // the live screen, which shows notices, is gone by now
-      showToast(translateNow('capture.videoShort', lengths))
+      showToast(translateNow('capture.videoShort', lengths), 'error')
     }
     return { path, videoSeconds: kept }
   }

@@ -115,7 +115,7 @@ export async function stopMeeting(): Promise<boolean> {
     const missingSec = await endLiveText()
     stopRelay(meetingId)
     if (missingSec) {
-      showToast(translateNow('liveText.endMissing', { time: formatElapsed(missingSec) }))
+      showToast(translateNow('liveText.endMissing', { time: formatElapsed(missingSec) }), 'error')
     }
     const saved = await saveRecording(await stopCapture(), missingSec)
     savedOk = saved === 'saved'

@@ -142,17 +142,18 @@ test('an odd payload is tidied, media elsewhere is dropped, and the model settle
   )
   ben.askModel.mockResolvedValue('{"entityId":"person:kim-2"}')
   const id = plant({
-    ...{ title: {}, date: '../..', audio_url: 'https://elsewhere.example/a.mp3' },
+    ...{ title: {}, date: '9999-01-01', audio_url: 'https://elsewhere.example/a.mp3' },
     speakers: [null, { id: 1, label: 'Kim' }, { id: 2, label: 7 }],
-    utterances: [7, { speaker_id: 1, text: 'Hi', start: 'soon' }],
+    utterances: [7, { speaker_id: 1, text: `H\u200bi${'。'.repeat(30_000)}`, start: 'soon' }],
   })
   const { meetingId, attribution } = await ben.importer.importFromUrl(id)
   expect(attribution).toEqual({ self: 0, linked: 1, created: 0, ambiguousResolved: 1 })
   const meeting = await ben.recordings.getMeetingData(meetingId)
   expect(meeting).toMatchObject({
     metadata: { title: 'Imported Meeting', imported_from_share: id },
-    utterances: [{ start: 0 }],
+    utterances: [{ start: 0, text: `Hi${'。'.repeat(200)}` }],
   })
+  expect(Date.parse(meeting?.metadata.date ?? '')).toBeLessThanOrEqual(Date.now())
   expect(meeting?.metadata.audio_url).toBeUndefined()
   const { entities } = await ben.vault.getStore()
   expect([entities['person:kim']?.meetingIds, entities['person:kim-2']?.meetingIds]).toEqual([

@@ -2,7 +2,7 @@ import { resolveEntity } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { lightStem } from '../../../common/search/full-text.ts'
-import { isRecord } from '../../../common/values.ts'
+import { isRecord, withoutInvisible } from '../../../common/values.ts'
 
 /** Sharing one of these says nothing about whom or what an operation concerns. */
 const OP_WORDS = new Set(
@@ -117,7 +117,7 @@ function valuesOf(value: unknown): unknown[] {
 }
 
 function folded(text: string): string {
-  return text.normalize('NFKC').toLowerCase()
+  return withoutInvisible(text).normalize('NFKC').toLowerCase()
 }
 
 /** A Latin name inside a Japanese sentence is a word of its own. */

@@ -1,5 +1,6 @@
 import { inBackground } from '../../basics/in-background.ts'
 import { isGone } from '../../library/meeting-folder.ts'
+import { contactsLeftBy } from '../contacts/brought-contacts.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import { reopenExtraction } from '../extraction/lease.ts'
@@ -8,10 +9,16 @@ import { retentionSweep } from '../removal/retention.ts'
 import { followDates } from '../review/follow-dates.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 
-export function runPurge(ctx: MemoryContext, meetingId: string): void {
+export async function runPurge(ctx: MemoryContext, meetingId: string): Promise<void> {
   announce(ctx, purgeMeetingMemory(ctx.db, meetingId))
   // It may come back from another device's trash, and has to be learned anew then.
   inBackground('memory', 'extraction not reopened', () => reopenExtraction(ctx, meetingId))
+  const contacts = contactsLeftBy(ctx, meetingId)
+  if (contacts.length)
+    await ctx.identity.applyOps(
+      contacts.map(entity => ({ op: 'deleteEntity', entity })),
+      'meeting',
+    )
 }
 
 export async function runRetentionSweep(ctx: MemoryContext): Promise<void> {
