@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { open, readFile } from 'node:fs/promises'
-import { buffer } from 'node:stream/consumers'
+import { open, readFile, stat } from 'node:fs/promises'
+import type { Readable } from 'node:stream'
 import { wavHeader } from '../../../common/sound/wav.ts'
 import { HttpError } from '../../router.ts'
 import type { AudioFile } from './transcribe-file.ts'
@@ -9,6 +9,8 @@ import type { AudioFile } from './transcribe-file.ts'
 /** No playlists: they name other files. */
 const FORMATS = 'aac,ac3,aiff,amr,asf,avi,caf,eac3,flac,flv,matroska,mov,mp3,mpeg,mpegts,ogg,w64,wav'
 const HEADER = wavHeader(0, 16_000)
+/** Not even silence is packed more tightly; a header may claim one sample a second, and fill the memory by it. */
+const MOST_UNPACKED = 1000
 
 /** An audio file as the recogniser takes it: one channel, 16 bits, 16,000 samples a second. */
 export async function decodeAudio(audio: AudioFile): Promise<Buffer> {
@@ -36,14 +38,28 @@ export async function decodeAudio(audio: AudioFile): Promise<Buffer> {
         ...(isPath ? [] : ['-read_ahead_limit', '-1']),
         ...['-i', source, '-vn', '-ac', '1', '-ar', '16000', '-f', 's16le', '-'],
       ]
+  const size = isPath ? (await stat(audio)).size : audio.length
   const child = spawn(program, args, { stdio: ['pipe', 'pipe', 'ignore'] })
   child.stdin.on('error', () => {}).end(isPath ? undefined : audio)
-  const [sound] = await Promise.all([buffer(child.stdout), once(child, 'close')]).catch(() => {
+  const decoded = readUpTo(size * MOST_UNPACKED, child.stdout).finally(() => child.kill())
+  const [sound] = await Promise.all([decoded, once(child, 'close')]).catch(() => {
     throw new HttpError(501, JSON.stringify({ error: `Install ${program} to transcribe this file.` }))
   })
   if (sound.length === 0)
     throw new HttpError(415, JSON.stringify({ error: 'The file holds no readable audio.' }))
   return sound
+}
+
+/** Nothing when there is more. */
+async function readUpTo(maxBytes: number, stream: Readable): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of stream) {
+    size += chunk.length
+    if (size > maxBytes) return Buffer.alloc(0)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
 }
 
 async function startOf(path: string): Promise<Buffer> {

@@ -38,6 +38,8 @@ test('two voices that take turns are written down and told apart', async () => {
 
 test('what it cannot transcribe is refused, not passed off as silence', async () => {
   await expect(locally(Buffer.from('ID3 and no sound'))).rejects.toThrow('no readable audio')
+  const hoursLong = Buffer.concat([wavHeader(96_000, 1), Buffer.alloc(96_000)])
+  await expect(locally(hoursLong)).rejects.toThrow('no readable audio')
   await expect(locally(wavHeader(0, 16_000), ['ja'])).rejects.toThrow('only knows English')
 })
 
