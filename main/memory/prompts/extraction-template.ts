@@ -15,7 +15,7 @@ export const replyTemplateLines = [
   '  "known":"K key of the entry in the KNOWN block that is about the same thing, or null",',
   '  "project":"project name or null","valid_from":"YYYY-MM or YYYY-MM-DD or null","confidence":0.0,',
   `  ${evidence(42)}}],`,
-  ` "relations":[{"from":"name","to":"name","type":"${RELATION_TYPES.join('|')}","role":"role or null","context":"the project in which the relation holds, or null","valid_from":null,"valid_to":null,${evidence(17)}}],`,
+  ` "relations":[{"from":"name","to":"name","type":"${RELATION_TYPES.join('|')}","role":"role or null","known":"K key of the former role when this is another one, or null","context":"the project in which the relation holds, or null","valid_from":null,"valid_to":null,${evidence(17)}}],`,
   ` "people":[{"name":"full name","speaker":2,"org":"organization or null",${evidence(20)}}],`,
   ' "organizations":["every company or other organization that an entry above names"],',
   ` "projects":[{"name":"project name","formerly":"its name until now, when it is renamed, or null",${evidence(3)}}],`,

@@ -1,0 +1,204 @@
+import { expect, test } from 'vitest'
+import { cardOf } from '../../../tests/support/memory.ts'
+import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { undo } from '../edits/undo.ts'
+import { submitNote } from '../notes/notes.ts'
+import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
+import { entityPage } from '../views/entity-page.ts'
+
+const DANIEL = 'person:daniel-novak'
+const OSTRAVA = 'Ostrava Acoustics'
+
+async function follow(...organisations: string[]) {
+  const memory = await scripted()
+  const { ctx, pending, decide } = memory
+  await ctx.identity.applyOps(organisations.map(name => ({ op: 'upsertEntity', kind: 'org', name })))
+  return {
+    ...memory,
+    card: (id = DANIEL) => cardOf(ctx, id),
+    employments: (id = DANIEL) =>
+      entityPage(ctx.readCtx(), id, [])!.employment.map(({ orgName, role, validTo, current }) =>
+        [role, orgName, current ? 'now' : validTo].join(', '),
+      ),
+    async acceptAll() {
+      while (pending().length > 0) await decide(pending()[0]!.action)
+    },
+  }
+}
+
+const works = (from: string, to: string, more = {}) =>
+  ['relations', { from, to, type: 'works_at', ...more }] as const
+const SALES: Said = [
+  'Daniel Novak',
+  "I'm the sales manager",
+  ...works('Daniel Novak', OSTRAVA, { role: 'sales manager' }),
+]
+const NEWS = "I'm the managing director of Ostrava Acoustics since last week"
+const director = (more = {}) => works('Daniel Novak', OSTRAVA, { role: 'managing director', ...more })
+const directorItem = fact('Daniel Novak', 'role', 'managing director', { known: 'sales manager' })
+
+test.each<[string, Said[]]>([
+  [
+    'as a job and as a fact',
+    [
+      ['Daniel Novak', NEWS, ...director()],
+      ['Daniel Novak', NEWS, ...directorItem],
+    ],
+  ],
+  [
+    'as a job, with the key of the former role',
+    [['Daniel Novak', NEWS, ...director({ known: 'sales manager' })]],
+  ],
+  ['as a job that began since', [['Daniel Novak', NEWS, ...director({ valid_from: '2026-03' })]]],
+  [
+    'as the end of one job and the start of another',
+    [
+      [
+        'Daniel Novak',
+        NEWS,
+        ...works('Daniel Novak', OSTRAVA, { role: 'sales manager', valid_to: '2026-03' }),
+      ],
+      ['Daniel Novak', NEWS, ...director()],
+    ],
+  ],
+])('a promotion that is told %s is asked about once, and then holds', async (_, told) => {
+  const { hold, readAgain, summaries, decide, card, employments, items } = await follow(OSTRAVA)
+  await hold('one', 1, SALES)
+  await hold('two', 5, ...told)
+  const asked = ['Daniel Novak role: managing director (was sales manager)']
+  expect([summaries(), card()]).toEqual([asked, { role: 'sales manager', org: OSTRAVA }])
+  await hold('three', 6, ...told)
+  await readAgain('one', SALES)
+  expect(summaries()).toEqual(asked)
+  await decide('supersede_item')
+  const after = [[], { role: 'managing director', org: OSTRAVA }, [`managing director, ${OSTRAVA}, now`]]
+  expect([summaries(), card(), employments()]).toEqual(after)
+  await readAgain('two', ...told)
+  await readAgain('one', SALES)
+  expect([summaries(), card(), employments()]).toEqual(after)
+  expect(items()).toHaveLength(1)
+})
+
+test('other words for the same role ask nothing, and a meeting that is read late doesn’t bring back the former one', async () => {
+  const { hold, summaries, card } = await follow(OSTRAVA)
+  await hold('two', 5, ['Daniel Novak', NEWS, ...director({ valid_from: '2026-03' })])
+  await hold('one', 1, SALES)
+  await hold('three', 6, [
+    'Daniel Novak',
+    'I run the company',
+    ...works('Daniel Novak', OSTRAVA, { role: 'company head' }),
+  ])
+  expect([summaries(), card()]).toEqual([[], { role: 'managing director', org: OSTRAVA }])
+})
+
+const URI = 'person:uri'
+const KIEFER: Said = ['Me', 'Uri from Kiefer Druck', ...works('Uri', 'Kiefer Druck', { role: 'printer' })]
+const SILVA: Said = [
+  'Uri',
+  'Since November I work at Silva Hotels',
+  ...works('Uri', 'Silva Hotels', { valid_from: '2026-02' }),
+]
+
+test.each<[string, Said[]]>([
+  ['alone', [SILVA]],
+  [
+    'with the end of the old one',
+    [
+      ['Uri', 'I left Kiefer Druck in February', ...works('Uri', 'Kiefer Druck', { valid_to: '2026-02' })],
+      SILVA,
+    ],
+  ],
+])(
+  'a new job that began before the old one was last spoken of is the newer one, told %s',
+  async (_, told) => {
+    const { ctx, hold, summaries, acceptAll, card, employments } = await follow(
+      'Kiefer Druck',
+      'Silva Hotels',
+    )
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Uri' }])
+    await hold('one', 3, KIEFER)
+    await hold('two', 6, ...told)
+    await hold('three', 8, ...told)
+    expect(summaries()).toEqual(['Uri works at Kiefer Druck until 2026-02', 'Uri works at Silva Hotels'])
+    await acceptAll()
+    expect([card(URI), employments(URI)]).toEqual([
+      { org: 'Silva Hotels' },
+      [', Silva Hotels, now', 'printer, Kiefer Druck, 2026-02'],
+    ])
+  },
+)
+
+test('a job at a firm that nobody knows yet waits once, with the role that any meeting told', async () => {
+  const { hold, summaries, acceptAll, card } = await follow()
+  const says = (more = {}): Said => [
+    'Daniel Novak',
+    `I work at ${OSTRAVA}`,
+    ...works('Daniel Novak', OSTRAVA, more),
+  ]
+  await hold('one', 1, says({ role: 'sales manager' }))
+  await hold('two', 2, says())
+  await hold('three', 3, says())
+  expect(summaries()).toEqual([`Daniel Novak works at ${OSTRAVA}`, `New organization: ${OSTRAVA}`])
+  await acceptAll()
+  expect(card()).toEqual({ role: 'sales manager', org: OSTRAVA })
+})
+
+test('a second job stands beside the first, and each change can be taken back', async () => {
+  const { ctx, db, hold, decide, card, employments } = await follow(OSTRAVA, 'Brix')
+  await hold('one', 1, SALES)
+  await hold('two', 5, [
+    'Daniel Novak',
+    'I also sit on the board of Brix',
+    ...works('Daniel Novak', 'Brix', { role: 'board member' }),
+  ])
+  const undoLast = () =>
+    undo(ctx, {
+      undoToken: db.scalar<string>(
+        'SELECT undo_token FROM audit WHERE undo_token IS NOT NULL ORDER BY id DESC',
+      )!,
+    })
+  const before = [card(), employments()]
+  await decide('create_relation')
+  const both = [
+    { role: 'board member', org: 'Brix' },
+    ['board member, Brix, now', `sales manager, ${OSTRAVA}, now`],
+  ]
+  expect([card(), employments()]).toEqual(both)
+  await undoLast()
+  expect([card(), employments()]).toEqual(before)
+  await decide('end_relation')
+  expect(card()).toEqual({})
+  await undoLast()
+  expect([card(), employments()]).toEqual(before)
+})
+
+test.each([
+  ['relations', { ...director()[1], evidence: [{ u: 1, quote: 'managing director now' }] }],
+  ['items', { ...directorItem[1], known: null, evidence: [{ u: 1, quote: 'managing director now' }] }],
+])('a promotion that the user notes is proposed, from an entry in %s', async (list, entry) => {
+  const { ctx, hold, replies, summaries, decide, card } = await follow(OSTRAVA)
+  await hold('one', 1, SALES)
+  replies.set('note_extraction', JSON.stringify({ [list]: [entry] }))
+  const text = 'Daniel was promoted, he is managing director now'
+  const { proposal } = await submitNote(ctx, { entityId: DANIEL, text })
+  expect(proposal?.changes).toHaveLength(1)
+  expect(summaries()).toEqual(['Daniel Novak role: managing director (was sales manager)'])
+  await decide('supersede_item')
+  expect(card()).toEqual({ role: 'managing director', org: OSTRAVA })
+})
+
+test.each(['accept', 'reject'] as const)(
+  'the role that the user entered stays until they %s what a meeting said',
+  async action => {
+    const { ctx, hold, summaries, decide, card } = await follow(OSTRAVA)
+    await hold('one', 1, SALES)
+    const entered = { op: 'setAttribute', entity: DANIEL, key: 'role', value: 'head of sales' } as const
+    applyLegacyMemoryOps(ctx, ctx.identity.store, [entered], 'manual')
+    expect(card()).toEqual({ role: 'head of sales', org: OSTRAVA })
+    const known = 'head of sales'
+    await hold('two', 5, ['Daniel Novak', NEWS, ...director({ known })])
+    expect([summaries(), card()?.role]).toEqual([[expect.stringContaining('You said head of sales')], known])
+    await decide('supersede_item', { action })
+    expect([summaries(), card()?.role]).toEqual([[], action === 'accept' ? 'managing director' : known])
+  },
+)
