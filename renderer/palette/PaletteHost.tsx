@@ -1,8 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
-import { firstAttribute } from '../../common/identity/entities.ts'
+import { firstAttribute, JOB_ATTRIBUTES } from '../../common/identity/entities.ts'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import { hiddenContactNamed } from '../contacts/hidden-contact.ts'
-import { IDENTITY_KEYS } from '../contacts/person/identity-edit.ts'
 import { saveVaultEdit } from '../contacts/vault-edit.ts'
 import { isComposing } from '../kit/behaviour/composing.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -51,7 +50,7 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
             kind: 'person',
             id: person.id,
             label: person.name,
-            detail: [IDENTITY_KEYS.role, IDENTITY_KEYS.org]
+            detail: Object.values(JOB_ATTRIBUTES)
               .map(keys => firstAttribute(person, ...keys))
               .filter(Boolean)
               .join(' · '),

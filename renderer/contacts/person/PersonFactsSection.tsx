@@ -1,3 +1,4 @@
+import { isJobAttribute } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import layout from '../../kit/layout.module.css'
@@ -8,11 +9,8 @@ import { MemoryItemList } from '../../memory/lists/MemoryItemList.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { sortBy } from '../model/text-order.ts'
-import { IDENTITY_KEYS } from './identity-edit.ts'
 import { PairForm } from './PairForm.tsx'
 import styles from './PersonPage.module.css'
-
-const identityKeys: string[] = Object.values(IDENTITY_KEYS).flat()
 
 export function PersonFactsSection({
   insights: { entity, facts },
@@ -41,7 +39,7 @@ export function PersonFactsSection({
     remove: t('person.deleteFact'),
   }
   const fields = sortBy(
-    Object.entries(entity.attributes).filter(([key]) => !identityKeys.includes(key)),
+    Object.entries(entity.attributes).filter(([key]) => !isJobAttribute(key)),
     ([key]) => key,
   )
   const setField = (key: string, value: string): VaultOp[] => [

@@ -1,7 +1,7 @@
 import { Pencil } from 'lucide-react'
 import { type ChangeEvent, useState } from 'react'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
-import type { EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
+import type { EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { useBusy } from '../../kit/busy.ts'
@@ -17,15 +17,13 @@ import { useTranslate } from '../../texts/language.tsx'
 import { EntityAvatar, kindTexts } from '../EntityAvatar.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { saveVaultEdit } from '../vault-edit.ts'
-import { currentJob, type IdentityFields, identityFields, identityOperations } from './identity-edit.ts'
+import { type IdentityFields, identityFields, identityOperations } from './identity-edit.ts'
 import styles from './PersonPage.module.css'
 import { PersonStats } from './PersonStats.tsx'
 
 interface IdentityProps {
   store: VaultStore
   entity: VaultEntity
-  /** Where they work, as far as the memory knows. */
-  job?: EmploymentEntry
 }
 
 interface PersonIdentityCardProps {
@@ -36,16 +34,15 @@ interface PersonIdentityCardProps {
 
 export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCardProps) {
   const { entity } = insights
-  const job = currentJob(detail)
   const t = useTranslate()
   const [editing, setEditing] = useState(false)
   const focusBack = useFocusBack()
-  const { role, org } = identityFields(store, entity, job)
+  const { role, org } = identityFields(store, entity)
   const otherNames = entity.aliases.filter(alias => alias !== entity.name)
   if (editing) {
     return (
       <div key="form" ref={focusBack.field} className={styles.identity}>
-        <IdentityForm store={store} entity={entity} job={job} onClose={() => setEditing(false)} />
+        <IdentityForm store={store} entity={entity} onClose={() => setEditing(false)} />
       </div>
     )
   }
@@ -97,20 +94,20 @@ const lineFields = [
   ['org', 'person.organizationLabel'],
 ] as const
 
-function IdentityForm({ store, entity, job, onClose }: IdentityProps & { onClose: () => void }) {
+function IdentityForm({ store, entity, onClose }: IdentityProps & { onClose: () => void }) {
   const t = useTranslate()
   /** Only what the user typed: the other fields follow the store, which background work changes too. */
   const [typed, setTyped] = useState<Partial<IdentityFields>>({})
   const [failed, setFailed] = useState(false)
   const [saving, run] = useBusy()
-  const fields = { ...identityFields(store, entity, job), ...typed }
+  const fields = { ...identityFields(store, entity), ...typed }
   const bind = (field: keyof IdentityFields) => ({
     value: fields[field],
     onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
       setTyped({ ...typed, [field]: event.target.value }),
   })
   const save = async () => {
-    const operations = identityOperations(store, entity, fields, job)
+    const operations = identityOperations(store, entity, fields)
     if (operations.length === 0 || (await run(saveVaultEdit(operations)))) onClose()
     else setFailed(true)
   }

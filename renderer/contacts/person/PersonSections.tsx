@@ -20,7 +20,7 @@ import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { DuplicateCandidates } from './DuplicateCandidates.tsx'
-import { currentJob, identityFields } from './identity-edit.ts'
+import { identityFields } from './identity-edit.ts'
 import { PersonConnectionsSection } from './PersonConnectionsSection.tsx'
 import { PersonContextBox } from './PersonContextBox.tsx'
 import { PersonEgoGraph } from './PersonEgoGraph.tsx'
@@ -91,7 +91,7 @@ export function PersonSections({
         <PersonFactsSection
           insights={insights}
           items={detail?.items}
-          role={identityFields(store, entity, currentJob(detail)).role}
+          role={identityFields(store, entity).role}
           onOpenMeeting={onOpenMeeting}
         />
         {detail && (

@@ -1,11 +1,7 @@
-import { firstAttribute } from '../../../common/identity/entities.ts'
+import { firstAttribute, JOB_ATTRIBUTES } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
-import type { EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
 import { sortBy } from '../model/text-order.ts'
-
-/** The attributes of the identity card; the first key of each is the one that is written. */
-export const IDENTITY_KEYS = { role: ['role', 'title'], org: ['org', 'organization'] } as const
 
 export interface IdentityFields {
   name: string
@@ -14,41 +10,23 @@ export interface IdentityFields {
   aliases: string
 }
 
-export function currentJob(detail: EntityDetail | null): EmploymentEntry | undefined {
-  return detail?.employment.find(({ current }) => current)
-}
-
-/** The job that the memory knows goes before the attributes, which only follow it. */
-export function identityFields(
-  store: VaultStore,
-  entity: VaultEntity,
-  employment?: Pick<EmploymentEntry, 'role' | 'orgName'>,
-): IdentityFields {
+export function identityFields(store: VaultStore, entity: VaultEntity): IdentityFields {
   const jobs = Object.values(store.relationships).filter(
     ({ fromId, type }) => fromId === entity.id && type === 'works_at',
   )
   const [job] = sortBy(jobs, ({ toId }) => toId)
   return {
     name: entity.name,
-    role: employment?.role || firstAttribute(entity, ...IDENTITY_KEYS.role),
-    org:
-      employment?.orgName ||
-      firstAttribute(entity, ...IDENTITY_KEYS.org) ||
-      (job && store.entities[job.toId]?.name) ||
-      '',
+    role: firstAttribute(entity, ...JOB_ATTRIBUTES.role),
+    org: firstAttribute(entity, ...JOB_ATTRIBUTES.org) || (job && store.entities[job.toId]?.name) || '',
     aliases: entity.aliases.join(', '),
   }
 }
 
 /** The operations for the fields that differ from what is stored. */
-export function identityOperations(
-  store: VaultStore,
-  entity: VaultEntity,
-  typed: IdentityFields,
-  employment?: Pick<EmploymentEntry, 'role' | 'orgName'>,
-): VaultOp[] {
+export function identityOperations(store: VaultStore, entity: VaultEntity, typed: IdentityFields): VaultOp[] {
   const { id } = entity
-  const shown = identityFields(store, entity, employment)
+  const shown = identityFields(store, entity)
   const operations: VaultOp[] = []
   const name = typed.name.trim()
   if (name !== entity.name) {
@@ -71,9 +49,9 @@ export function identityOperations(
     operations.push({ op: 'setAliases', entity: id, aliases })
   for (const field of ['role', 'org'] as const) {
     const value = typed[field].trim()
-    const keys = IDENTITY_KEYS[field]
-    // the role that stays is the one at the new employer
-    const movesAlong = field === 'role' && typed.org.trim() !== '' && typed.org.trim() !== shown.org
+    const keys = JOB_ATTRIBUTES[field]
+    // the role that stays is the one at the new employer, or without one
+    const movesAlong = field === 'role' && typed.org.trim() !== shown.org
     if (value === shown[field] && !(value && movesAlong)) continue
     if (value) operations.push({ op: 'setAttribute', entity: id, key: keys[0], value })
     // the first also where there is no attribute: the employment ends with it

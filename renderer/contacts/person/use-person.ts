@@ -43,13 +43,14 @@ export function usePerson(entityId: string) {
 }
 
 /** The identity store, as pages see it, leaves hidden contacts out. */
-function hiddenEntity({ id, kind, name, aliases, meetings }: EntityDetail): VaultEntity {
+function hiddenEntity({ id, kind, name, aliases, meetings, employment }: EntityDetail): VaultEntity {
+  const job = employment.find(({ current }) => current)
   return {
     id,
     kind,
     name,
     aliases,
-    attributes: {},
+    attributes: { ...(job?.role && { role: job.role }), ...(job && { org: job.orgName }) },
     notes: '',
     meetingIds: [],
     attendedMeetingIds: meetings.filter(({ attended }) => attended).map(({ meetingId }) => meetingId),
