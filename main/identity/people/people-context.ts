@@ -33,12 +33,12 @@ export function createPeopleContext({
         matches.filter(({ action }) => action === 'link').map(({ entityId }) => entityId),
       )
       if (ids.length === 0) return ''
-      const store = await vault.getStore()
+      const store = await vault.getPromptStore(vault.account())
       return block(KNOWN_PARTICIPANTS, store, distinctValues(ids.map(id => entityById(store, id))))
     },
 
     async mentionContextFor(question, excludedIds = []) {
-      const store = await vault.getStore()
+      const store = await vault.getPromptStore(vault.account())
       return block(
         MENTIONED_PEOPLE,
         store,

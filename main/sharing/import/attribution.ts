@@ -16,8 +16,16 @@ type Ambiguous = Extract<SpeakerResolution, { action: 'ambiguous' }>
 /** Sends the prompt to a language model and returns its reply. */
 export type AskModel = (system: string) => Promise<string>
 
-/** Matches the shared speakers to the user's contacts; the model settles names that several people have. */
-export async function attributeSpeakers(payload: SharePayload, store: VaultStore, askModel: AskModel) {
+/**
+ * Matches the shared speakers to the user's contacts; the model settles names that several people have, and is told
+ * what `known` holds of them.
+ */
+export async function attributeSpeakers(
+  payload: SharePayload,
+  store: VaultStore,
+  askModel: AskModel,
+  known = store,
+) {
   const foreignShare = { ownerName: payload.owner_name ?? null }
   const first = planSpeakerResolution({
     speakers: payload.speakers,
@@ -27,7 +35,7 @@ export async function attributeSpeakers(payload: SharePayload, store: VaultStore
   })
   const plan: SpeakerResolution[] = []
   for (const entry of first)
-    plan.push(entry.action === 'ambiguous' ? await disambiguate(entry, payload, store, askModel) : entry)
+    plan.push(entry.action === 'ambiguous' ? await disambiguate(entry, payload, known, askModel) : entry)
 
   const names = new Map<number, string>()
   for (const entry of plan) {
@@ -67,7 +75,7 @@ export async function attributeSpeakers(payload: SharePayload, store: VaultStore
 async function disambiguate(
   { speakerId, label, candidateIds }: Ambiguous,
   payload: SharePayload,
-  store: VaultStore,
+  known: VaultStore,
   askModel: AskModel,
 ): Promise<SpeakerResolution> {
   const lines = payload.utterances.map(line => ({ ...line, end: line.start }))
@@ -75,7 +83,7 @@ async function disambiguate(
     label,
     meetingTitle: payload.title,
     speakerLines: speakerSampleLines(lines, speakerId),
-    candidates: candidateIds.flatMap(id => store.entities[id] ?? []),
+    candidates: candidateIds.flatMap(id => known.entities[id] ?? []),
   })
   const entityId = parseDisambiguationReply(await askModel(prompt).catch(() => ''), candidateIds)
   return entityId && candidateIds.includes(entityId)

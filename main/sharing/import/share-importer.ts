@@ -23,7 +23,7 @@ export interface ShareImporterDeps {
   api: ShareApi
   blobs: BlobClient
   recordings: RecordingService
-  vault: Pick<VaultManager, 'getStore' | 'applyEdit'>
+  vault: Pick<VaultManager, 'getStore' | 'getPromptStore' | 'applyEdit'>
   summaries: Pick<SummaryGenerator, 'generateSummary'>
   askModel: AskModel
   account: () => AccountScope
@@ -67,6 +67,7 @@ export class ShareImporter {
       payload,
       await vault.getStore(scope),
       askModel,
+      await vault.getPromptStore(scope),
     )
     const { title, date, duration_seconds, summary, audio_url } = payload
     const [language = 'en', ...otherLanguages] = payload.languages_detected
