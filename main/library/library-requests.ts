@@ -145,11 +145,11 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       return target
     },
     deleteMeeting: async meetingId => {
-      const folder = await recordings.deleteMeeting(meetingId)
+      const leftBehind = await recordings.deleteMeeting(meetingId)
       cloud.deleteCloudMeeting(meetingId).catch(error => {
         console.warn('[Sync] cloud delete gave up:', meetingId, error.message)
       })
-      if (folder) throw new CodedError('files_left_behind', mainText('errors.filesLeftBehind', { folder }))
+      if (leftBehind) throw new CodedError('files_left_behind', leftBehind)
     },
     updateMeetingTitle: async (meetingId, title) => {
       checkFound(await recordings.updateMeetingTitle(meetingId, textOf(title), 'user'))

@@ -1,4 +1,4 @@
-import { access, readdir } from 'node:fs/promises'
+import { access, readdir, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { localDay } from '../../common/clock.ts'
 import type { MeetingIndexEntry, MeetingMetadata, StoredLine, TranscriptFile } from '../../common/meeting.ts'
@@ -132,6 +132,31 @@ export async function readRecord<T extends object>(path: string): Promise<T | nu
 
 export function readMetadata(folder: string): Promise<MeetingMetadata | null> {
   return readRecord(join(folder, 'metadata.json'))
+}
+
+/** What the application writes into a meeting's folder, also when it sets that aside or a crash came in between. */
+const OWN_FILE = new RegExp(
+  `^\\.?(${[
+    '(metadata|chat|notes|share)\\.json',
+    'summary\\.md',
+    'transcript(\\.pre-reprocess|\\.replaced-[\\dTZ-]+)?\\.(json|txt|srt)',
+    `audio\\.(${AUDIO_EXTENSIONS.join('|')}|opus|dl)`,
+    `screen\\.(${VIDEO_EXTENSIONS.join('|')}|dl)`,
+  ].join('|')})(\\.corrupt-\\d+|\\.part|\\.[\\da-f]{12}-\\d+\\.tmp)?$`,
+  'i',
+)
+/** File managers put these into any folder that the user looks at. */
+const UNSEEN_FILE = /^(\.DS_Store|Thumbs\.db|desktop\.ini|\._.*)$/i
+
+/** Deletes what the application wrote. A folder to which the user added something stays, with that. */
+export async function removeMeetingFiles(folder: string): Promise<void> {
+  if (!(await exists(folder))) return
+  const entries = await readdir(folder, { withFileTypes: true })
+  const filesNamed = (names: RegExp) => entries.filter(each => !each.isDirectory() && names.test(each.name))
+  const own = filesNamed(OWN_FILE)
+  const isAll = own.length + filesNamed(UNSEEN_FILE).length === entries.length
+  for (const { name } of isAll ? entries : own) await rm(join(folder, name), { force: true })
+  if (isAll) await rmdir(folder)
 }
 
 export function isMediaFileName(path: string): boolean {

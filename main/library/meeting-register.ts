@@ -7,7 +7,14 @@ import { Listeners } from '../basics/listeners.ts'
 import { mainText } from '../texts/main-text.ts'
 import { changedElsewhere } from './edit-meeting.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
-import { checkConnected, exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
+import {
+  checkConnected,
+  exists,
+  indexEntry,
+  isGone,
+  readMetadata,
+  removeMeetingFiles,
+} from './meeting-folder.ts'
 import { MeetingIndex } from './meeting-index.ts'
 
 type UserId = string | null
@@ -114,8 +121,8 @@ export class MeetingRegister {
   }
 
   /**
-   * Removes a meeting with its folder, also on a disk too full for a new list: the folder makes room first.
-   * Returns the folder when some of its files would not go, or its disk is away; the next start tries again.
+   * Removes a meeting with its files, also on a disk too full for a new list: they make room first. Returns what the
+   * user should know: files that would not go, or whose disk is away, are tried again at the next start.
    */
   remove(meetingId: string): Promise<string | null> {
     const userId = this.userId
@@ -126,8 +133,9 @@ export class MeetingRegister {
       await this.removeRow(meetingId, userId)
       if (isRemoved) await this.#changes.forget(meetingId)
       // in an empty save folder nothing may be left after all
-      const isKnownToBeLeft = !isRemoved && ((await exists(folder)) || !(await exists(dirname(folder))))
-      return isKnownToBeLeft ? folder : null
+      if (!folder || !((await exists(folder)) || (!isRemoved && !(await exists(dirname(folder))))))
+        return null
+      return mainText(isRemoved ? 'errors.otherFilesKept' : 'errors.filesLeftBehind', { folder })
     })
   }
 
@@ -150,7 +158,7 @@ export class MeetingRegister {
     await this.beforeRemoval(folder, ownerUserId)
     await rm(join(folder, 'metadata.json'), { force: true })
     // without its metadata the meeting can't be opened, so it leaves the list in any case
-    return rm(folder, { recursive: true, force: true }).then(
+    return removeMeetingFiles(folder).then(
       () => true,
       () => false,
     )
@@ -180,7 +188,7 @@ export class MeetingRegister {
     try {
       await work(folder)
     } catch (error) {
-      if (isNew) await rm(folder, { recursive: true, force: true }).catch(() => {})
+      if (isNew) await removeMeetingFiles(folder).catch(() => {})
       throw error
     }
     await this.#changes.forget(meetingId)
@@ -263,7 +271,7 @@ export class MeetingRegister {
         this.emit('saved', meetingId)
       }
     } else if (kind === 'save') {
-      await rm(folder, { recursive: true, force: true })
+      await removeMeetingFiles(folder)
     }
     return true
   }

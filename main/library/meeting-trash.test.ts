@@ -36,6 +36,33 @@ test('a meeting deleted elsewhere waits 30 days, and then goes for good', async 
   expect(await inTrash()).toBeNull()
 })
 
+test.each(['deleted here', 'deleted elsewhere, 30 days ago'])(
+  'what the user put beside a transcript stays when the meeting is %s',
+  async how => {
+    const { trash, recordings, saveFolder } = library
+    const folder = (await recordings.getMeetingFolderPath('m1'))!
+    const own = ['Slides', 'Slides/notes.json', 'contract.pdf', 'summary.docx']
+    for (const name of ['metadata.json.corrupt-1', 'transcript.replaced-2026-03-01T10-00-00-000Z.txt'])
+      await writeFile(join(folder, name), 'ours')
+    await mkdir(join(folder, 'Slides'))
+    for (const name of own.slice(1)) await writeFile(join(folder, name), 'signed')
+    await writeFile(join((await recordings.getMeetingFolderPath('m2'))!, '.DS_Store'), '')
+    if (how === 'deleted here') {
+      expect(await recordings.deleteMeeting('m1')).toContain(`were kept: ${folder}`)
+      expect(await recordings.deleteMeeting('m2')).toBeNull()
+    } else {
+      await trash.moveToTrash(['m1', 'm2'], NOW)
+      expect(await trash.purgeExpired(later(30))).toBe(2)
+    }
+    const root = how === 'deleted here' ? saveFolder : join(saveFolder, 'Tavrine Trash')
+    const [left = '', ...others] = await readdir(root)
+    expect(others).toEqual([])
+    expect((await readdir(join(root, left), { recursive: true })).sort()).toEqual(own)
+    await rm(join(library.userData, 'meetings-index-anna.json'))
+    expect([await listed(), await trashed(later(30))]).toEqual([[], []])
+  },
+)
+
 test('comes back where it was, or beside whatever took its place', async () => {
   const { trash, recordings } = library
   const folder = await recordings.getMeetingFolderPath('m1')

@@ -8,7 +8,7 @@ import { checkedAccountId } from '../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
-import { diskAway, exists, isGone, readMetadata } from './meeting-folder.ts'
+import { diskAway, exists, isGone, readMetadata, removeMeetingFiles } from './meeting-folder.ts'
 import type { RecordingService } from './recording-service.ts'
 
 const TRASH_FOLDER = 'Tavrine Trash'
@@ -100,7 +100,7 @@ export class MeetingTrash {
       for (const entry of expired) {
         if (await isAway(entry)) continue
         try {
-          await rm(entry.trash_path, { recursive: true, force: true })
+          await removeMeetingFiles(entry.trash_path)
           await replaceEntry(manifest, entry, null)
           await dropEmptyTrashRoot(entry)
           count += 1
@@ -249,7 +249,7 @@ export class MeetingTrash {
     const isDone = (await holdsIt(to)) || (!isLeft && (await exists(to)))
     // neither is there while their disk isn't connected
     if (!isDone && !isLeft) return
-    if (isDone && (await holdsIt(from))) await rm(from, { recursive: true })
+    if (isDone && (await holdsIt(from))) await removeMeetingFiles(from)
     for (const part of places.map(partOf)) await rm(part, { recursive: true, force: true })
     if (isDone && moving === 'in') await this.#library.detachMeeting(entry.id)
     if (isDone && moving === 'out') await this.#library.reattachMeeting({ ...entry.item, folder_path: to })
@@ -307,6 +307,8 @@ async function moveFolder(from: string, to: string): Promise<void> {
       throw copyError
     }
     await rename(from, partOf(from))
+    // what the user added meanwhile
+    await cp(partOf(from), to, { recursive: true, force: false, preserveTimestamps: true })
     await rm(partOf(from), { recursive: true, force: true })
   }
 }

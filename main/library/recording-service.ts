@@ -344,7 +344,7 @@ export class RecordingService {
 
   // Leaving and coming back
 
-  /** Removes the meeting and its folder for good. Returns the folder when some of its files would not go. */
+  /** Removes the meeting and its files for good. Returns what the user should know of files that are left. */
   async deleteMeeting(meetingId: string): Promise<string | null> {
     const leftBehind = await this.#register.remove(meetingId)
     this.#register.emit('deleted', meetingId)

@@ -38,6 +38,7 @@ export const MainTextsEn = {
     diskAway: '{folder} can’t be reached. Connect its disk and try again.',
     filesLeftBehind:
       'The meeting was removed. Some of its files can’t be deleted yet; Tavrine tries again when it next starts: {folder}',
+    otherFilesKept: 'The meeting was removed. Other files in its folder were kept: {folder}',
     notSignedIn: 'Not signed in.',
     signInEnded: 'Your sign in ended. Please sign in again.',
     notesNotEnough: 'There was not enough of this meeting to write notes from.',

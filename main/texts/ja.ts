@@ -44,6 +44,7 @@ export const MainTextsJa: typeof MainTextsEn = {
     diskAway: '{folder}にアクセスできません。ディスクを接続して、もう一度お試しください。',
     filesLeftBehind:
       '会議は削除しました。まだ削除できないファイルがあるため、次回の起動時にもう一度削除します: {folder}',
+    otherFilesKept: '会議は削除しました。フォルダーにあるほかのファイルは残してあります: {folder}',
     notSignedIn: 'サインインしていません。',
     signInEnded: 'サインインの有効期限が切れました。もう一度サインインしてください。',
     notesNotEnough: 'この会議の内容が少ないため、ノートを作成できませんでした。',
