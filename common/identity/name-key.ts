@@ -6,6 +6,8 @@ const HONORIFIC = new RegExp(String.raw`(?<!\s)\s*(?:${HONORIFICS})$`)
 const APOSTROPHES = /[‘’ʼ`´′]/g
 /** Letters that Unicode doesn't take apart into a plain one and its mark. */
 const LATIN_LETTERS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', ı: 'i' }
+/** How people write these without their key. */
+const TWO_LETTERS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' }
 const JAPANESE_LETTER = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]`
 const SPACE_IN_JAPANESE = new RegExp(`(${JAPANESE_LETTER})[\\s・]+(?=${JAPANESE_LETTER})`, 'gu')
 
@@ -16,10 +18,16 @@ const LONGEST_CACHED = 100
  * "田中 太郎" and "田中太郎". Stored and synchronised, so it must not depend on the computer's locale. */
 export const normalizeNameKey = cached(name => joinJapanese(foldLetters(withoutHonorific(name))))
 
-/** A text as a search looks through it for a `searchKey`. */
+/** A text in the letters of a name's key. */
 export const textKey = cached(text => joinJapanese(foldLetters(text)))
 
-/** What was typed into a search field: "muller" finds Müller, and "マリナさん" マリナ. */
+/** A text as a search looks through it for a `searchKey`: with a second line if it can be spelled in two ways. */
+export const searchText = cached(text => {
+  const spelledOut = text.normalize('NFC').replace(/[äöüøå]/gi, letter => TWO_LETTERS[letter.toLowerCase()]!)
+  return [...new Set([text, spelledOut].map(textKey))].join('\n')
+})
+
+/** What was typed into a search field: "muller" and "mueller" find Müller, and "マリナさん" マリナ. */
 export function searchKey(typed: string): string {
   return normalizeNameKey(typed) || textKey(typed)
 }

@@ -1,5 +1,5 @@
 import { firstAttribute } from '../../common/identity/entities.ts'
-import { searchKey, textKey } from '../../common/identity/name-key.ts'
+import { searchKey, searchText } from '../../common/identity/name-key.ts'
 import { entityById } from '../../common/identity/resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../common/identity/vault-store.ts'
 import { dotted } from '../answers/passage-preview.ts'
@@ -53,7 +53,7 @@ function searchTexts(contacts: VaultEntity[], store: VaultStore): string[] {
     words.get(fromId)?.push(entityById(store, toId)?.name)
     words.get(toId)?.push(entityById(store, fromId)?.name)
   }
-  return Array.from(words.values(), each => each.map(text => textKey(String(text ?? ''))).join('\n'))
+  return Array.from(words.values(), each => each.map(text => searchText(String(text ?? ''))).join('\n'))
 }
 
 /** The few words that best say who a contact is; empty when nothing is known. */

@@ -1,4 +1,4 @@
-import { searchKey, textKey } from '../../common/identity/name-key.ts'
+import { searchKey, searchText } from '../../common/identity/name-key.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
 
@@ -32,7 +32,7 @@ export function splitTodayAndEarlier(
 /** By title, by who took part and by language code. */
 export function searchMeetings(meetings: MeetingIndexEntry[], query: string): MeetingIndexEntry[] {
   const wanted = searchKey(query)
-  const holds = (field: string) => textKey(field).includes(wanted)
+  const holds = (field: string) => searchText(field).includes(wanted)
   return meetings.filter(
     ({ title, participants, languages_detected }) =>
       holds(title) || participants.some(holds) || languages_detected.some(holds),

@@ -1,4 +1,4 @@
-import { normalizeNameKey } from '../../common/identity/name-key.ts'
+import { normalizeNameKey, searchText } from '../../common/identity/name-key.ts'
 import { routeQuickInput } from '../contacts/adding/quick-input.ts'
 import type { PaletteItem } from './ranking.ts'
 
@@ -15,7 +15,10 @@ export function createPersonOption(text: string, items: readonly PaletteItem[]):
   const key = normalizeNameKey(input)
   const isKnown = items.some(
     ({ kind, label, keywords = [] }) =>
-      kind === 'person' && [label, ...keywords].some(name => normalizeNameKey(name) === key),
+      kind === 'person' &&
+      [label, ...keywords].some(name =>
+        [normalizeNameKey(name), ...searchText(name).split('\n')].includes(key),
+      ),
   )
   return isKnown ? null : { kind: 'createPerson', name: input, key }
 }

@@ -24,6 +24,12 @@ test.each([
   )
 })
 
+test.each(['muller', 'Mueller', 'Müller'])('"%s" finds both spellings', query => {
+  const people = ['Jörg Müller', 'Uta Mueller'].map(name => person(name))
+  const found = rankPaletteItems(people, query).map(({ item }) => item.id)
+  expect(found).toContain('Jörg Müller')
+})
+
 test('usage orders equally good matches and never beats a better one', () => {
   const items = [person('Anna'), person('Anne', { usageCount: 3 }), person('Joan', { usageCount: 500 })]
   expect(rankPaletteItems(items, 'an').map(({ item, score }) => [item.id, score % 1000])).toEqual([
@@ -75,4 +81,5 @@ test('only an unknown name can be created', () => {
   })
   expect(createPersonOption('Maria Rossi', [person('M', { keywords: ['maria rossi'] })])).toBeNull()
   expect(createPersonOption('Maria is here', [])).toBeNull()
+  expect(createPersonOption('Joerg Mueller', [person('Jörg Müller')])).toBeNull()
 })

@@ -1,4 +1,4 @@
-import { searchKey, textKey } from '../../common/identity/name-key.ts'
+import { searchKey, searchText } from '../../common/identity/name-key.ts'
 
 export const paletteKinds = ['person', 'meeting', 'action'] as const
 
@@ -40,10 +40,11 @@ const textsCache = new WeakMap<PaletteItem, ItemTexts>()
 function normalizedTexts(item: PaletteItem): ItemTexts {
   let texts = textsCache.get(item)
   if (!texts) {
+    const [label = '', ...otherSpelling] = searchText(item.label).split('\n')
     texts = {
-      label: textKey(item.label),
-      keywords: (item.keywords ?? []).map(textKey),
-      detail: item.kind === 'person' ? textKey(item.detail ?? '') : '',
+      label,
+      keywords: [...otherSpelling, ...(item.keywords ?? []).map(searchText)],
+      detail: item.kind === 'person' ? searchText(item.detail ?? '') : '',
     }
     textsCache.set(item, texts)
   }

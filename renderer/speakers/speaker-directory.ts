@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { VoiceprintSummary } from '../../bridge/voiceprint.ts'
-import { normalizeNameKey, searchKey, textKey } from '../../common/identity/name-key.ts'
+import { normalizeNameKey, searchKey, searchText } from '../../common/identity/name-key.ts'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
@@ -17,7 +17,7 @@ const MOST_SUGGESTIONS = 8
 export function matchPeople(people: readonly PersonSuggestion[], query: string): PersonSuggestion[] {
   const wanted = searchKey(query)
   const matching = people.filter(({ name, aliases }) =>
-    [name, ...aliases].some(each => textKey(each).includes(wanted)),
+    [name, ...aliases].some(each => searchText(each).includes(wanted)),
   )
   return eachOnce(matching).slice(0, MOST_SUGGESTIONS)
 }

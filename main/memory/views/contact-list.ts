@@ -1,4 +1,4 @@
-import { searchKey, textKey } from '../../../common/identity/name-key.ts'
+import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { EntityKind } from '../../../common/memory/proposals.ts'
 import type { MemoryLanguage, RelationType } from '../../../common/memory/records.ts'
@@ -137,5 +137,5 @@ function matching(db: MemoryDb, query: string): (row: EntityRow) => boolean {
   )
   const key = searchKey(query)
   return row =>
-    subjects.has(row.id) || [row.name, ...rowAliases(row)].some(name => textKey(name).includes(key))
+    subjects.has(row.id) || [row.name, ...rowAliases(row)].some(name => searchText(name).includes(key))
 }

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { searchKey, textKey } from '../../../common/identity/name-key.ts'
+import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import type { VaultEntity } from '../../../common/identity/vault-store.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
 import { useTyped } from '../../kit/passing.ts'
@@ -34,7 +34,7 @@ export function useContactSearch(
     const wanted = searchKey(typed)
     const hits = new Set(enabled ? found?.map(({ id }) => id) : [])
     const isShownWith = ({ subtitle, relationSummary }: EntityOverview) =>
-      [subtitle, relationSummary].some(text => text && textKey(text).includes(wanted))
+      [subtitle, relationSummary].some(text => text && searchText(text).includes(wanted))
     return contacts.filter(({ entity }) => {
       const overview = overviews.get(entity.id)
       return (
@@ -42,7 +42,7 @@ export function useContactSearch(
         !overview?.archived &&
         (!wanted ||
           hits.has(entity.id) ||
-          searchText(entity).includes(wanted) ||
+          contactText(entity).includes(wanted) ||
           (overview && isShownWith(overview)))
       )
     })
@@ -55,7 +55,7 @@ export function useContactSearch(
         archived &&
         row.kind !== 'project' &&
         (kind === 'all' || row.kind === kind) &&
-        [name, ...aliases].some(each => textKey(each).includes(wanted)),
+        [name, ...aliases].some(each => searchText(each).includes(wanted)),
     )
   }, [listed, found, enabled, typed, kind])
   return { shown, hidden, overviews }
@@ -63,11 +63,11 @@ export function useContactSearch(
 
 const searchTexts = new WeakMap<VaultEntity, string>()
 
-function searchText(entity: VaultEntity): string {
+function contactText(entity: VaultEntity): string {
   const { name, aliases, attributes } = entity
   const text =
     searchTexts.get(entity) ??
-    [name, ...aliases, ...Object.entries(attributes).flat()].map(text => textKey(String(text))).join('\n')
+    [name, ...aliases, ...Object.entries(attributes).flat()].map(text => searchText(String(text))).join('\n')
   searchTexts.set(entity, text)
   return text
 }

@@ -1,4 +1,4 @@
-import { searchKey, textKey } from '../../../common/identity/name-key.ts'
+import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import {
   adjacency,
   aroundMeetings,
@@ -145,7 +145,7 @@ function limitToMeetings(edge: GraphEdge, meetings: ReadonlySet<string>): GraphE
 function matcher(query: string): (node: GraphNode) => boolean {
   const wanted = searchKey(query)
   // an id begins with its kind, and keeps a name that was changed
-  return ({ label, sourceId }) => !wanted || textKey(label ?? sourceId).includes(wanted)
+  return ({ label, sourceId }) => !wanted || searchText(label ?? sourceId).includes(wanted)
 }
 
 function monthsBefore(time: number, months: number): number {

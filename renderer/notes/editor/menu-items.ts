@@ -1,5 +1,5 @@
 import type { ChainedCommands } from '@tiptap/core'
-import { searchKey, textKey } from '../../../common/identity/name-key.ts'
+import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { NoteSummary } from '../../../common/memory/notes.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
@@ -89,5 +89,5 @@ function tokenItem(
 
 function matchesQuery(query: string, ...candidates: string[]): boolean {
   const wanted = searchKey(query)
-  return candidates.some(candidate => textKey(candidate).includes(wanted))
+  return candidates.some(candidate => searchText(candidate).includes(wanted))
 }
