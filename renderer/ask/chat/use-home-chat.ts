@@ -2,7 +2,6 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
-import { useBusy } from '../../kit/busy.ts'
 import type { Notify } from '../../kit/notice.ts'
 import {
   chooseHomeConversation,
@@ -27,8 +26,7 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
   const thread = threadOf(id)
   const [researchOn, setResearchOn] = useState(false)
   const [, setDraft] = useQuestionDraft()
-  const [asking, run] = useBusy()
-  const busy = thread.useState(state => state.requestId !== null) || asking
+  const busy = thread.useState(state => state.requestId !== null)
   /** Counts the user's steps, so that a conversation that loads late never replaces what they did meanwhile. */
   const step = useRef(0)
 
@@ -59,11 +57,11 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
   }
 
   async function ask(question: string, forceResearch = researchOn) {
-    if (!question.trim() || busy) return
+    if (!question.trim() || thread.state.requestId) return
     step.current += 1
     // already now, so that leaving the page and coming back shows the answer as it arrives
     requestRestoreHomeChat(id)
-    const answer = await run(askVault(thread, question.trim(), forceResearch))
+    const answer = await askVault(thread, question.trim(), forceResearch)
     if (forceResearch) setResearchOn(false)
     if (thread.state.error)
       setDraft(typed => (typed.text ? typed : { text: question, caret: question.length }))
