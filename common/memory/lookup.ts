@@ -12,7 +12,6 @@ export interface LookupRequest {
   participantEntityIds: string[]
   /** The passages of earlier meetings that the quick answer had. */
   hints: LookupPassage[]
-  language: 'Japanese' | 'English'
 }
 
 export interface LookupPassage {

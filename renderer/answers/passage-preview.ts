@@ -18,8 +18,10 @@ export function citationPreview({ speakerLabel, quote, ...place }: Citation): Pa
   return { ...place, speaker: speakerLabel, text: quote }
 }
 
-export function historyPassagePreview({ speakerLabels, ...passage }: HistoryPassage): PassagePreviewItem {
-  return { ...passage, speaker: speakerLabels.join(', ') || null }
+export function passageCitation(passage: HistoryPassage): Citation {
+  const { key, meetingId, meetingTitle, meetingDate, utteranceId, startSec, speakerLabels, text } = passage
+  const place = { key, meetingId, meetingTitle, meetingDate, utteranceId, startSec }
+  return { ...place, speakerLabel: speakerLabels.join(', ') || null, quote: text }
 }
 
 /** Joins the parts that are there with middle dots. */

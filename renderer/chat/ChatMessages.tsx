@@ -16,6 +16,7 @@ import { ResearchTurn } from '../research/ResearchTurn.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { ChatAnswer } from './ChatAnswer.tsx'
 import styles from './ChatMessages.module.css'
+import type { CitableLines } from './citable-lines.ts'
 import { lookupStepText } from './lookups.ts'
 
 const CHAT_STARTER_QUESTIONS = [
@@ -31,7 +32,7 @@ interface Host {
   live: boolean
   getContext: () => MeetingChatContext
   onCitation: (line: number) => void
-  citationTitle: (line: number) => string
+  lines: CitableLines
 }
 
 export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: string) => void }) {
@@ -91,7 +92,7 @@ const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ..
           onMissing={taskId => thread.reportMissingResearch(taskId)}
         />
       ) : message.content ? (
-        <ChatAnswer meetingId={meetingId} entry={entry} {...handlers} />
+        <ChatAnswer message={message} {...handlers} />
       ) : (
         <p role="status" className={layout.status}>
           <Spinner size={14} />

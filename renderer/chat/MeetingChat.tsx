@@ -10,10 +10,10 @@ import { useTranslate } from '../texts/language.tsx'
 import { askChat } from './ask-chat.ts'
 import { ChatComposer } from './ChatComposer.tsx'
 import { ChatMessages } from './ChatMessages.tsx'
+import { citableLines } from './citable-lines.ts'
 import { CoachingChips } from './coaching/CoachingChips.tsx'
 import { useCoaching } from './coaching/use-coaching.ts'
 import { useDrawerSize } from './drawer-size.ts'
-import { lineTitles } from './line-titles.ts'
 import styles from './MeetingChat.module.css'
 
 interface MeetingChatProps {
@@ -52,8 +52,8 @@ export function MeetingChat(props: MeetingChatProps) {
   const isDrawer = variant === 'drawer'
   const drawer = useDrawerSize(panel, isDrawer && opened)
   const coaching = useCoaching(live, transcriptLength, getContext)
-  const citationTitle = useMemo(
-    () => lineTitles(getContext, t),
+  const lines = useMemo(
+    () => citableLines(getContext, t),
     [getContext, t, transcriptLength, contextKey, opened],
   )
 
@@ -146,7 +146,7 @@ export function MeetingChat(props: MeetingChatProps) {
         live={live}
         getContext={getContext}
         onCitation={showLine}
-        citationTitle={citationTitle}
+        lines={lines}
         onAsk={ask}
       />
       {isDrawer && coachingChips}

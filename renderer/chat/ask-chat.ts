@@ -1,5 +1,7 @@
+import type { HistoryPassage } from '../../common/answers/citations.ts'
 import { needsLookup, takeLookupMarker } from '../../common/answers/lookup-marker.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { passageCitation } from '../answers/passage-preview.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
@@ -7,6 +9,7 @@ import { waitForDispatch } from '../memory/research-tasks.ts'
 import type { ChatThread } from '../research/chat-thread.ts'
 import { failureReason } from '../texts/refusal.ts'
 import { translateNow } from '../texts/translate.ts'
+import { citedPlaces } from './cited-places.ts'
 import { startChatLookup } from './lookups.ts'
 import { withShownNames } from './shown-context.ts'
 
@@ -21,7 +24,13 @@ export async function askChat(
 ): Promise<boolean> {
   const stamp = context.live ? { at: context.duration_seconds } : {}
   const { requestId, messages } = await thread.begin({ role: 'user', content: question, ...stamp })
-  const unsubscribe = listenToAnswer(thread)
+  let passages: HistoryPassage[] = []
+  const unsubscribe = listenToAnswer(thread, given => {
+    passages = given
+    thread.update(requestId, ({ message }) => ({
+      message: { ...message, extras: { citations: given.map(passageCitation) } },
+    }))
+  })
   const request = {
     requestId,
     question,
@@ -32,12 +41,15 @@ export async function askChat(
   const result = await resultOf(bridge()?.chat.ask(forceResearch ? { ...request, forceResearch } : request))
   unsubscribe()
 
+  const answered = (whole?: string, offer?: string) =>
+    thread.end(({ message }) => {
+      const content = whole ?? takeLookupMarker(message.content).text
+      const extras = { citations: citedPlaces(content, context, passages) }
+      return { message: { ...message, content, extras }, offer }
+    })
   if (!result.success) {
     if (result.code !== 'cancelled') thread.fail(failureText(result))
-    else
-      void thread.end(({ message }) => ({
-        message: { ...message, content: takeLookupMarker(message.content).text },
-      }))
+    else void answered()
     return false
   }
   const received = result.data
@@ -49,12 +61,11 @@ export async function askChat(
   }
   const content = takeLookupMarker(received).text
   const wantsLookup = needsLookup(question, received)
-  void thread.end(({ message }) => ({
-    // an answer that is nothing but the marker still needs a place for the lookup's status
-    message: { ...message, content: content || (wantsLookup ? translateNow('chat.lookupRunning') : '') },
-    offer: useMemoryStore.getState().suggestions[requestId],
-  }))
-  if (wantsLookup) void startChatLookup(thread, { requestId, question, instantAnswer: content }, context)
+  // an answer that is nothing but the marker still needs a place for the lookup's status
+  const shown = content || (wantsLookup ? translateNow('chat.lookupRunning') : '')
+  void answered(shown, useMemoryStore.getState().suggestions[requestId])
+  if (wantsLookup)
+    void startChatLookup(thread, { requestId, question, instantAnswer: content }, context, passages)
   return false
 }
 
@@ -62,13 +73,12 @@ export function stopAnswer({ state: { requestId } }: ChatThread): void {
   if (requestId) void resultOf(bridge()?.chat.cancel(requestId))
 }
 
-function listenToAnswer(thread: ChatThread): () => void {
+function listenToAnswer(thread: ChatThread, onPassages: (given: HistoryPassage[]) => void): () => void {
   const chat = bridge()?.chat
   const subscriptions = [
     chat?.onDelta(thread.addText),
-    chat?.onHistoryPassages(({ requestId, meetingId, passages }) => {
-      if (requestId === thread.state.requestId)
-        useMemoryStore.getState().addHistoryPassages(meetingId, passages, requestId)
+    chat?.onHistoryPassages(({ requestId, passages }) => {
+      if (requestId === thread.state.requestId) onPassages(passages)
     }),
   ]
   return () => {

@@ -1,9 +1,8 @@
+import type { HistoryPassage } from '../../common/answers/citations.ts'
 import { linkedParticipantIds, type MeetingChatContext, transcriptLines } from '../../common/meeting-chat.ts'
 import type { LookupRequest, LookupUpdate } from '../../common/memory/lookup.ts'
-import { JAPANESE } from '../../common/scripts.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
-import { useMemoryStore } from '../memory/memory-store.ts'
 import type { ChatThread } from '../research/chat-thread.ts'
 import type { Translate } from '../texts/language.tsx'
 import { translateNow } from '../texts/translate.ts'
@@ -20,6 +19,7 @@ export async function startChatLookup(
   thread: ChatThread,
   asked: Asked,
   context: MeetingChatContext,
+  passages: readonly HistoryPassage[],
 ): Promise<void> {
   const chat = bridge()?.chat
   if (!chat || !thread.isCurrent) return
@@ -41,15 +41,18 @@ export async function startChatLookup(
 
   // by request and from before the start: the first events can overtake the lookup's id
   const unsubscribe = chat.onLookup(follow)
-  const result = await resultOf(chat.lookupStart(lookupRequest(asked, context)))
+  const result = await resultOf(chat.lookupStart(lookupRequest(asked, context, passages)))
   const lookupId = result.success && result.data
   if (!lookupId) unsubscribe()
   else if (!hasNews) thread.update(asked.requestId, () => ({ lookup: { lookupId, step: 'start' } }))
 }
 
-function lookupRequest(asked: Asked, context: MeetingChatContext): LookupRequest {
+function lookupRequest(
+  asked: Asked,
+  context: MeetingChatContext,
+  passages: readonly HistoryPassage[],
+): LookupRequest {
   const lines = transcriptLines(context)
-  const passages = useMemoryStore.getState().historyByRequest[asked.requestId] ?? []
   return {
     ...asked,
     meetingId: context.meetingId ?? '',
@@ -63,7 +66,6 @@ function lookupRequest(asked: Asked, context: MeetingChatContext): LookupRequest
       startSec: startSec ?? 0,
       text,
     })),
-    language: JAPANESE.test(asked.question) ? 'Japanese' : 'English',
   }
 }
 

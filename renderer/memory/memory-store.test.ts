@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { HistoryPassage } from '../../common/answers/citations.ts'
 import type { MeetingBriefing } from '../../common/memory/live.ts'
 import type { ResearchStatus, ResearchTask } from '../../common/memory/research.ts'
 import { setAccountId } from '../bridge/account.ts'
@@ -63,16 +62,9 @@ test('nothing of one account reaches the next, not even a late response', async 
   expect([store().tasks, store().pendingAsk]).toEqual([{}, null])
 })
 
-test('briefings, passages and origins are bounded', () => {
+test('briefings and origins are bounded', () => {
   for (const meetingId of 'ABCDB') store().setLiveBundle({ meetingId } as MeetingBriefing)
   expect(Object.keys(store().liveBundles)).toEqual(['C', 'D', 'B'])
-
-  const passages = (...texts: string[]) =>
-    texts.map(text => ({ key: text.slice(0, 2), text }) as HistoryPassage)
-  store().addHistoryPassages('m', passages('H1', 'H2'))
-  store().addHistoryPassages('m', passages('H3', 'H2 new'), 'r')
-  expect(store().historyExtras.m).toEqual(passages('H1', 'H2 new', 'H3'))
-  expect(store().historyByRequest.r).toEqual(passages('H3', 'H2 new'))
 
   for (let i = 0; i <= 200; i++) rememberResearchOrigin(`t${i}`, { kind: 'home', convId: 'c' })
   expect(['t0', 't1'].map(id => researchOriginOf(task('done', id))?.kind)).toEqual(['meeting', 'home'])

@@ -1,5 +1,4 @@
 import { create } from 'zustand'
-import type { HistoryPassage } from '../../common/answers/citations.ts'
 import type { MeetingBriefing } from '../../common/memory/live.ts'
 import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
 import type { MemoryStatus } from '../../common/memory/status.ts'
@@ -32,8 +31,6 @@ interface Fields {
   /** By chat request: the question for which research is offered. */
   suggestions: Record<string, string>
   liveBundles: Record<string, MeetingBriefing>
-  historyExtras: Record<string, HistoryPassage[]>
-  historyByRequest: Record<string, HistoryPassage[]>
   pinnedProjects: Record<string, string | null>
   pendingAsk: PendingAsk | null
   /** The meeting whose chat opens when it is next shown. */
@@ -55,7 +52,6 @@ interface Actions {
   recordDispatch: (dispatch: { requestId: string; task: ResearchTask }) => void
   recordSuggestion: (suggestion: { requestId?: string; question?: string }) => void
   setLiveBundle: (briefing: MeetingBriefing) => void
-  addHistoryPassages: (meetingId: string, passages: HistoryPassage[], requestId?: string) => void
   setPinnedProject: (meetingId: string, projectId: string | null) => void
   setPendingAsk: (ask: PendingAsk | null) => void
   consumePendingAsk: () => PendingAsk | null
@@ -64,7 +60,6 @@ interface Actions {
 }
 
 const MAX_MEETINGS = 3
-const MAX_REQUESTS = 100
 
 /** What the memory and research screens share. `wireMemoryEvents` keeps it current. */
 export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
@@ -78,8 +73,6 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
   dispatches: {},
   suggestions: {},
   liveBundles: {},
-  historyExtras: {},
-  historyByRequest: {},
   pinnedProjects: {},
   pendingAsk: null,
   chatOpenRequest: null,
@@ -153,17 +146,7 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
     if (requestId && question) set({ suggestions: { ...get().suggestions, [requestId]: question } })
   },
   setLiveBundle: briefing =>
-    set({ liveBundles: withNewest(get().liveBundles, briefing.meetingId, briefing, MAX_MEETINGS) }),
-  addHistoryPassages: (meetingId, passages, requestId) =>
-    set(({ historyExtras, historyByRequest }) => {
-      const byKey = new Map([...(historyExtras[meetingId] ?? []), ...passages].map(each => [each.key, each]))
-      return {
-        historyExtras: withNewest(historyExtras, meetingId, [...byKey.values()], MAX_MEETINGS),
-        ...(requestId && {
-          historyByRequest: withNewest(historyByRequest, requestId, passages, MAX_REQUESTS),
-        }),
-      }
-    }),
+    set({ liveBundles: withNewest(get().liveBundles, briefing.meetingId, briefing) }),
   setPinnedProject: (meetingId, projectId) =>
     set({ pinnedProjects: { ...get().pinnedProjects, [meetingId]: projectId } }),
   setPendingAsk: pendingAsk => set({ pendingAsk }),
@@ -178,15 +161,10 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
 
 resetOnAccountChange(useMemoryStore)
 
-/** Stores an entry last, and drops the oldest beyond the limit. */
-function withNewest<Value>(
-  map: Record<string, Value>,
-  key: string,
-  value: Value,
-  limit: number,
-): Record<string, Value> {
+/** Stores an entry last, and drops the oldest. */
+function withNewest<Value>(map: Record<string, Value>, key: string, value: Value): Record<string, Value> {
   const others = Object.entries(map).filter(([each]) => each !== key)
-  return Object.fromEntries([...others.slice(1 - limit), [key, value]])
+  return Object.fromEntries([...others.slice(1 - MAX_MEETINGS), [key, value]])
 }
 
 function unless(id: string | null, cleared: string): string | null {

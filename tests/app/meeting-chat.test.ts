@@ -218,6 +218,14 @@ test('a question about earlier meetings is looked up, and can be handed to resea
   await openChat(id)
   await reads('From your past meetings')
   expect(await button('Run agentic search').count()).toBe(0)
+
+  // an old answer's sources are stored with it
+  await page.reload()
+  await page.getByRole('searchbox').waitFor()
+  await openChat(id)
+  await page.getByTestId('passage-cite-H1').first().click()
+  await page.getByRole('dialog', { name: /^From Harbour/ }).waitFor()
+  await page.keyboard.press('Escape')
 })
 
 test('in a running meeting the backup takes over, lines are translated, and the chat follows the window', async () => {

@@ -1,6 +1,7 @@
 import { formatClock } from '../../../../common/clock.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { LookupRequest, LookupSource } from '../../../../common/memory/lookup.ts'
+import { JAPANESE } from '../../../../common/scripts.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { newerPassages } from '../../answers/newer-values.ts'
 import type { MemoryContext } from '../../context/context.ts'
@@ -42,7 +43,7 @@ export class LookupTools {
     this.#onStep = onStep
     this.#currentLines = request.currentLines.slice(-CURRENT_LINES)
     if (this.#currentLines.length === 0) return
-    const title = request.language === 'Japanese' ? 'この会議' : 'this meeting'
+    const title = JAPANESE.test(request.question) ? 'この会議' : 'this meeting'
     this.refs.setCurrent({ meetingId: request.meetingId, title, date: nowIso() })
     this.#transcripts.set(request.meetingId, this.#currentLines)
   }

@@ -16,7 +16,6 @@ const REQUEST: LookupRequest = {
   currentLines: ['[0:05] Me: We could pay 5,000.'],
   participantEntityIds: [],
   hints: [],
-  language: 'English',
 }
 
 async function openLookup(lookup: Script['lookup']) {

@@ -38,7 +38,7 @@ THE ANSWER
 - Cite each claim with its source in square brackets, like [M3 1:02:05].
 - For a question that needs both, answer both halves: this meeting as [M0 h:mm:ss], and before as [M3 1:02:05].
 - When the meetings truly do not contain it, say so plainly and say what you searched. Never invent.
-- Write in the language given, with no dashes as punctuation and no preamble.`
+- Write in the language of the question, with no dashes as punctuation and no preamble.`
 
 export interface LookupBackground {
   today: string
@@ -57,7 +57,7 @@ export function lookupFirstMessage(
   )
   const quoted = (lines: string[]) => neutralizeQuoted(lines.join('\n'))
   return [
-    `TODAY: ${today}\nTHE USER: ${ownerName || 'the user'} (lines labelled Me are the user)\nANSWER IN: ${request.language}`,
+    `TODAY: ${today}\nTHE USER: ${ownerName || 'the user'} (lines labelled Me are the user)`,
     `QUESTION:\n${request.question}`,
     `QUICK ANSWER ALREADY GIVEN (from this meeting; incomplete):\n${request.instantAnswer || '(none)'}`,
     `PEOPLE IN THIS MEETING AND IN THE QUESTION:\n${quoted(entries) || '(no one linked)'}`,
