@@ -23,11 +23,13 @@ const INNER_SPACES = pattern('g')`(?<=${JAPANESE})[ \t]+(?=${JAPANESE})`
 const OUTER_SPACES = pattern('g')`(?<=${JAPANESE})[ \t]+|(?<![.!?,;: \t])[ \t]+(?=${JAPANESE})`
 // a protected term inside Japanese text doesn't stop the conversion
 const AFTER_JAPANESE = `(?<=${JAPANESE}|\uE001)`
+/** Marks are also doubled: "すごい！！", "本当に！？". */
+const AFTER_MARKS = `(?<=(?:${JAPANESE}|\uE001)[!?！？]*)`
 const PUNCTUATION: Array<[RegExp, string]> = [
   [pattern('g')`${AFTER_JAPANESE}\s*,\s*`, '、'],
   [pattern('g')`${AFTER_JAPANESE}\s*\.(?:\s+|$|(?=${JAPANESE}|\uE000))`, '。'],
-  [pattern('g')`${AFTER_JAPANESE}\?`, '？'],
-  [pattern('g')`${AFTER_JAPANESE}!`, '！'],
+  [pattern('g')`${AFTER_MARKS}\?`, '？'],
+  [pattern('g')`${AFTER_MARKS}!`, '！'],
   [/(?<=[、。？！])\s+/g, ''],
 ]
 
