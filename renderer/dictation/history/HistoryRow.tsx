@@ -54,7 +54,9 @@ export function HistoryRow({ row, flash }: { row: DictationHistoryEntry; flash: 
       <div className={styles.body}>
         {text && <p dir="auto">{text}</p>}
         {outcomeText && <p className={styles.aside}>{t(outcomeText)}</p>}
-        {showsOriginal && raw && <p className={styles.aside}>{`${t('dictation.page.original')}: ${raw}`}</p>}
+        {(showsOriginal || !text) && raw && (
+          <p className={styles.aside}>{`${t('dictation.page.original')}: ${raw}`}</p>
+        )}
         {outcome === 'notInserted' && (
           <p className={styles.aside}>{withPasteKeys(t('dictation.page.notInsertedWhy'))}</p>
         )}
@@ -68,11 +70,11 @@ export function HistoryRow({ row, flash }: { row: DictationHistoryEntry; flash: 
             onClick={toggle}
           />
         )}
-        {text && (
+        {(text || raw) && (
           <IconButton
             icon={Copy}
             label={t('dictation.history.copy')}
-            onClick={() => report(history?.copy(id, 'text'), 'dictation.history.copied')}
+            onClick={() => report(history?.copy(id, text ? 'text' : 'raw'), 'dictation.history.copied')}
           />
         )}
         <IconButton
