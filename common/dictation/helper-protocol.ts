@@ -6,7 +6,7 @@ import {
   type HotkeyBinding,
   type HotkeyTrigger,
 } from './keys/bindings.ts'
-import type { InsertFailure } from './types.ts'
+import { INSERT_FAILURES, type InsertFailure } from './types.ts'
 
 export type HelperStatus = 'stopped' | 'starting' | 'ready' | 'restarting' | 'failed'
 
@@ -49,18 +49,31 @@ export interface FocusedContext {
   secure: boolean
   focused: boolean
   host: string | null
+  /** Tells the windows of one program apart. */
+  window?: number
   /** The page has a host, but no public name: "localhost", a bare name, one with a port. */
   hostRefused?: boolean
 }
 
+/** Where a text belongs. Without it, it goes to whatever has the focus. */
+export interface InsertPlace {
+  target?: string
+  window?: number
+  /** When the speaker ended: a key or click after that may have moved the caret. */
+  since?: number
+}
+
 export type DictationHelperCommand =
-  | { cmd: 'quit' | 'permissions' | 'context' | 'startCapture' | 'stopCapture' | 'cancelInsert' }
+  | { cmd: 'quit' | 'permissions' | 'startCapture' | 'stopCapture' | 'cancelInsert' }
+  /** The answers carry the id. */
+  | { cmd: 'context'; id?: number }
   | { cmd: 'hotkeyCapture' | 'record'; on: boolean }
   | { cmd: 'configure'; bindings: HelperBindingEntry[] }
   | { cmd: 'warm'; seconds: number }
-  | { cmd: 'session'; active: boolean }
+  /** `speaking`: the next press of the key ends a dictation. Otherwise the last one is being written. */
+  | { cmd: 'session'; active: boolean; speaking?: boolean }
   | { cmd: 'requestPermission'; kind: PermissionKind }
-  | { cmd: 'insert'; id: number; text: string; target?: string }
+  | ({ cmd: 'insert'; id: number; text: string } & InsertPlace)
   | { cmd: 'observe'; id: number; text: string }
   | { cmd: 'selection'; id: number }
 
@@ -76,7 +89,7 @@ export type DictationHelperEvent =
   | { evt: 'inserted'; id: number; result: 'pasted' | 'axInserted' | 'unverified' }
   | { evt: 'insertFailed'; id: number; reason: InsertFailure }
   /** `fieldFollows`: the names come first, since the field's program may be slow to answer. */
-  | ({ evt: 'context'; fieldFollows?: boolean } & FocusedContext)
+  | ({ evt: 'context'; id?: number; fieldFollows?: boolean } & FocusedContext)
   | ({ evt: 'permissions' } & HelperPermissions)
   | { evt: 'observed'; id: number; text: string }
   /** Unreadable: something is selected, but its text is not known, or not all of it. */
@@ -138,11 +151,16 @@ export function parseHelperEvent(line: string): DictationHelperEvent | null {
         : null
     case 'insertFailed': {
       const given = raw.reason === 'targetChanged' ? 'noField' : raw.reason
-      const reason = among(['secureField', 'noField', 'notInserted', 'clipboardBusy'], given) ?? 'appError'
+      const reason = among(INSERT_FAILURES, given) ?? 'appError'
       return isNumber(id) ? { evt, id, reason } : null
     }
     case 'context':
-      return { evt, ...readContext(raw), ...(raw.fieldFollows === true && { fieldFollows: true }) }
+      return {
+        evt,
+        ...readContext(raw),
+        ...(isNumber(id) && { id }),
+        ...(raw.fieldFollows === true && { fieldFollows: true }),
+      }
     case 'permissions':
       return {
         evt,
@@ -179,6 +197,7 @@ function readContext(raw: Record<string, unknown>): FocusedContext {
     secure: raw.secure === true,
     focused: raw.focused !== false,
     host,
+    ...(isNumber(raw.window) && { window: raw.window }),
     ...(host === null && textOr(raw.host, '').trim() !== '' && { hostRefused: true }),
   }
 }

@@ -46,8 +46,19 @@ export interface DictationOutcomeRecord {
   asyncFallback: boolean
 }
 
-/** "clipboardBusy": the user's clipboard could not be copied, so it was left alone. */
-export type InsertFailure = 'secureField' | 'noField' | 'notInserted' | 'clipboardBusy' | 'appError'
-export type InsertResult = 'ok' | 'unverified' | InsertFailure
+/**
+ * "clipboardBusy": the user's clipboard could not be copied, so it was left alone. "keyHeld": a modifier key stayed
+ * down, with which the paste keys would mean something else.
+ */
+export const INSERT_FAILURES = [
+  'secureField',
+  'noField',
+  'notInserted',
+  'clipboardBusy',
+  'keyHeld',
+  'appError',
+] as const
+export type InsertFailure = (typeof INSERT_FAILURES)[number]
+export type InsertResult = 'ok' | 'unverified' | 'timeout' | InsertFailure
 
 export type DictationSound = 'start' | 'stop' | 'cancel'

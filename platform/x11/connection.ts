@@ -177,11 +177,11 @@ export class XConnection {
     return parent[0]!
   }
 
-  /** `mask` holds the modifiers and buttons that are down. */
-  pointer(): { x: number; y: number; mask: number } {
-    const [x, y, mask] = [[0], [0], [0]]
-    this.call(xlib.XQueryPointer, this.root, [0], [0], x, y, [0], [0], mask)
-    return { x: x[0]!, y: y[0]!, mask: mask[0]! }
+  /** `mask` holds the modifiers and buttons that are down, `window` the frame or unmanaged window below it, or 0. */
+  pointer(): { x: number; y: number; mask: number; window: number } {
+    const [window, x, y, mask] = [[0], [0], [0], [0]]
+    this.call(xlib.XQueryPointer, this.root, [0], window, x, y, [0], [0], mask)
+    return { x: x[0]!, y: y[0]!, mask: mask[0]!, window: window[0]! }
   }
 
   #drain(): void {

@@ -34,6 +34,7 @@ export class Overlay {
   constructor(marker: string) {
     const x = this.#x
     this.#marker = marker
+    x.setNumbers(this.#container, '_NET_WM_PID', 'CARDINAL', [process.pid])
     x.call(xlib.XSelectInput, x.root, MASK.substructureNotify)
     x.call(xlib.XSync, 0)
     this.#stopWatching = x.listen(({ type, fields: [first = 0, created = 0] }) => {

@@ -8,7 +8,9 @@ import { modifierOfKey } from '../../common/dictation/keys/key-codes.ts'
  */
 export class Hotkeys {
   bindings: HelperBindingEntry[] = []
-  /** Hears of keys and buttons that may have moved the caret. */
+  /** When a key or button last may have moved the caret. Nobody knows what was pressed before we listened. */
+  caretMovedAt = Date.now()
+  /** Hears of those that may have moved it inside the window. */
   onOther: () => void = () => {}
   readonly #emit: (event: DictationHelperEvent) => void
   readonly #held = new Set<number>()
@@ -63,10 +65,11 @@ export class Hotkeys {
     this.#clean = false
   }
 
-  buttonDown(button: number, t: number): void {
+  buttonDown(button: number, t: number, movesCaret = true): void {
     this.#otherDown(
       this.bindings.find(each => each.type === 'mouse' && each.button === button),
       t,
+      movesCaret,
     )
   }
 
@@ -106,12 +109,15 @@ export class Hotkeys {
     else if (binding) this.#press(binding, t)
   }
 
-  #otherDown(binding: HelperBindingEntry | undefined, t: number): void {
+  #otherDown(binding: HelperBindingEntry | undefined, t: number, movesCaret = true): void {
     this.#clean = false
     this.#armed = undefined
     this.#lastTap.code = -1
-    // with Alt or the Windows key the user goes to another window
-    if (!binding && !this.modifiers.some(name => name === 'option' || name === 'command')) this.onOther()
+    if (!binding && movesCaret) {
+      this.caretMovedAt = t
+      // with Alt or the Windows key the user goes to another window
+      if (!this.modifiers.some(name => name === 'option' || name === 'command')) this.onOther()
+    }
     const isOwnKey = binding?.action === 'cancel' || (binding && this.#active?.binding.style !== 'toggle')
     if (!isOwnKey) this.#discardShortcut(t)
     if (binding && (this.#active || binding.style === 'toggle')) this.#tap(binding, t)

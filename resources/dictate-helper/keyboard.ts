@@ -38,6 +38,7 @@ export class Keyboard {
   #bindings: HelperBindingEntry[] = []
   #recording = false
   #sessionActive = false
+  #speaking = false
   #wasArmed = false
   #holdTimer: NodeJS.Timeout | undefined
   #grabbed = ''
@@ -86,9 +87,18 @@ export class Keyboard {
     this.#update()
   }
 
-  setSessionActive(active: boolean): void {
+  setSession(active: boolean, speaking: boolean): void {
     this.#sessionActive = active
+    this.#speaking = speaking
     this.#update()
+  }
+
+  /** Keys that are still in the queue count too. */
+  async caretMovedSince(t: number): Promise<boolean> {
+    this.#input.call(xlib.XSync, 0)
+    // by then the queue has been read
+    await Promise.resolve()
+    return this.#hotkeys.caretMovedAt >= t
   }
 
   hasModifierDown(): boolean {
@@ -121,7 +131,7 @@ export class Keyboard {
     const detail = copyOut(raw.readBigUInt64LE(48), 60).readInt32LE(56)
     this.#input.call(xlib.XFreeEventData, raw)
     if (kind === RAW.keyPress || kind === RAW.keyRelease) this.#onKey(detail, kind === RAW.keyPress)
-    else this.#onButton(detail >= FIRST_SIDE_BUTTON ? detail - WHEEL_BUTTONS : 0, kind === RAW.buttonPress)
+    else this.#onButton(detail, kind === RAW.buttonPress)
     this.#reportArmed()
     this.#update()
   }
@@ -138,7 +148,7 @@ export class Keyboard {
 
   #onHeld(): void {
     // a running dictation is stopped by the release, since this may still become a shortcut
-    if (this.#sessionActive) this.#holdTimer = setTimeout(() => this.#onHeld(), HOLD_MS)
+    if (this.#speaking) this.#holdTimer = setTimeout(() => this.#onHeld(), HOLD_MS)
     else this.#hotkeys.startHeld()
     this.#reportArmed()
   }
@@ -171,11 +181,18 @@ export class Keyboard {
       })
   }
 
-  #onButton(button: number, down: boolean): void {
-    if (down) this.#hotkeys.buttonDown(button, Date.now())
+  #onButton(detail: number, down: boolean): void {
+    const button = detail >= FIRST_SIDE_BUTTON ? detail - WHEEL_BUTTONS : 0
+    const isWheel = detail >= FIRST_SIDE_BUTTON - WHEEL_BUTTONS && !button
+    if (down) this.#hotkeys.buttonDown(button, Date.now(), !isWheel && !this.#isOnPill())
     else this.#hotkeys.buttonUp(button, Date.now())
     if (this.#recording && down && button)
       this.#emit({ evt: 'recorded', key: { type: 'mouse', phase: 'down', button } })
+  }
+
+  /** Its window belongs to the application's own process, and never takes the focus. */
+  #isOnPill(): boolean {
+    return this.#x.numbers(this.#x.pointer().window, '_NET_WM_PID')[0] === process.ppid
   }
 
   /**

@@ -6,13 +6,14 @@ import {
   BEFORE_CARET_CHARS,
   type DictationHelperCommand,
   type DictationHelperEvent,
+  type InsertPlace,
 } from '../../common/dictation/helper-protocol.ts'
 import { insertSeparator, sanitizeForInsert } from '../../common/dictation/text/insertion-point.ts'
 import { messageOf } from '../../common/values.ts'
 import { surviveFailedPrints } from '../../platform/printing.ts'
 import { sharedConnection } from '../../platform/x11/connection.ts'
 import { Accessibility } from './accessibility.ts'
-import { type ActiveApp, activeApp, activeWindow } from './active-app.ts'
+import { activeApp, activeWindow } from './active-app.ts'
 import { watchEdits } from './edit-watch.ts'
 import type { Field } from './field.ts'
 import { Keyboard } from './keyboard.ts'
@@ -21,6 +22,9 @@ import { Paster } from './paster.ts'
 /** Somebody speaks meanwhile. */
 const CONTEXT_SEARCH_MS = 1500
 const CELL_OPENS_MS = 1000
+const PASTE_SHOWS_MS = 250
+/** A program may change what it is given, but hardly its last letters. */
+const COMPARED_CHARS = 4
 
 const emit = (event: DictationHelperEvent) => void process.stdout.write(`${JSON.stringify(event)}\n`)
 
@@ -32,8 +36,6 @@ const accessibility = new Accessibility()
 const paster = new Paster(x, keyboard)
 let insertion = new AbortController()
 let observation = new AbortController()
-/** What had the focus when the last dictation began. */
-let origin: ActiveApp | undefined
 let isLeaving = false
 
 async function obey(command: DictationHelperCommand): Promise<void> {
@@ -43,21 +45,19 @@ async function obey(command: DictationHelperCommand): Promise<void> {
     case 'record':
       return keyboard.setRecording(command.on)
     case 'session':
-      keyboard.setSessionActive(command.active)
-      if (!command.active) return
-      observation.abort()
-      return paster.prepare()
+      keyboard.setSession(command.active, command.speaking ?? command.active)
+      return command.active ? paster.prepare() : undefined
     case 'permissions':
     case 'requestPermission':
       // X11 asks for none
       return emit({ evt: 'permissions', microphone: 'granted', inputMonitoring: true, accessibility: true })
     case 'context': {
-      const app = activeApp(x)
-      const { window, pid, ...names } = app
-      origin = app
+      const { pid, ...app } = activeApp(x)
+      const { window } = app
       const context = {
         evt: 'context',
-        ...names,
+        id: command.id,
+        ...app,
         before: '',
         secure: false,
         focused: window !== 0,
@@ -65,13 +65,10 @@ async function obey(command: DictationHelperCommand): Promise<void> {
       } as const
       emit({ ...context, fieldFollows: true })
       const field = await accessibility.focusedField(pid, CONTEXT_SEARCH_MS)
-      const around = await field?.surroundings()
+      const around = field && (await surroundings(field, typed.get(window)))
       const isKnown = field?.isReadable || field?.isSheet || field?.secure
       const before = isKnown ? around?.before : typed.get(window)
-      // by now the next dictation may have begun elsewhere
-      if (origin === app)
-        emit({ ...context, secure: field?.secure ?? false, ...around, before: before ?? '' })
-      return
+      return emit({ ...context, secure: field?.secure ?? false, ...around, before: before ?? '' })
     }
     case 'selection': {
       const app = activeApp(x)
@@ -100,18 +97,30 @@ async function obey(command: DictationHelperCommand): Promise<void> {
   }
 }
 
+/** A busy program may not have taken in yet what we typed into it. */
+async function surroundings(field: Field, pasted = ''): ReturnType<Field['surroundings']> {
+  for (const until = Date.now() + PASTE_SHOWS_MS; ; await sleep(20)) {
+    const around = await field.surroundings()
+    if (!field.isReadable || around.before.endsWith(pasted.slice(-COMPARED_CHARS)) || Date.now() > until)
+      return around
+  }
+}
+
 async function insert(
-  { id, text, target }: { id: number; text: string; target?: string },
+  { id, text, target, ...place }: { id: number; text: string } & InsertPlace,
   signal: AbortSignal,
 ) {
   let window = 0
   let inserted = text
+  // the text is no correction of the last one
+  observation.abort()
+  // another window of the same program is another chat, or another shell
+  const isHere = async (active: number) =>
+    active === (place.window ?? active) && !(place.since && (await keyboard.caretMovedSince(place.since)))
   const result = await paster
-    .paste(signal, async app => {
+    .paste(signal, isHere, async app => {
       window = app.window
-      // another window of the same program is another chat, or another shell
-      const moved = app.bundleId !== target || (origin && origin.window !== app.window)
-      if (target && moved) return 'noField'
+      if ((target && app.bundleId !== target) || !(await isHere(app.window))) return 'noField'
       let field = await accessibility.focusedField(app.pid)
       if (field?.isSheet) {
         field = await openCell(app.pid)

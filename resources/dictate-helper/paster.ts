@@ -3,7 +3,7 @@ import type { InsertFailure } from '../../common/dictation/types.ts'
 import { EVENT, sameClient, type XConnection } from '../../platform/x11/connection.ts'
 import { Selection, type SelectionContent } from '../../platform/x11/selection.ts'
 import { bindLibrary, xlib } from '../../platform/x11/xlib.ts'
-import { type ActiveApp, activeApp } from './active-app.ts'
+import { type ActiveApp, activeApp, activeWindow } from './active-app.ts'
 import type { Keyboard } from './keyboard.ts'
 
 const xfixes = bindLibrary('libXfixes.so.3', {
@@ -73,16 +73,23 @@ export class Paster {
     return sameClient(this.#primary.owner(), app.window) ? this.#primary.readText() : null
   }
 
+  /** `isHere` tells whether the caret is still where the text belongs. */
   async paste(
     signal: AbortSignal,
+    isHere: (window: number) => Promise<boolean>,
     decide: (app: ActiveApp) => Promise<Paste | InsertFailure>,
   ): Promise<PasteResult> {
     const deadline = Date.now() + ANSWER_MS
     // with a modifier held, the paste keys would mean something else
     for (const until = Date.now() + MODIFIER_WAIT_MS; this.#keyboard.hasModifierDown(); await sleep(5)) {
-      if (Date.now() > until) return 'notInserted'
+      if (Date.now() > until) return 'keyHeld'
     }
     const app = activeApp(this.#x)
+    // the user may type or click until the last moment
+    const obstacle = async () => {
+      if (!app.window || activeWindow(this.#x) !== app.window || !(await isHere(app.window))) return 'noField'
+      return this.#keyboard.hasModifierDown() ? 'keyHeld' : null
+    }
     const saving = this.prepare()
     const decision = await decide(app)
     if (typeof decision === 'string') return decision
@@ -91,7 +98,8 @@ export class Paster {
     const copied = await this.#savedSoFar(this.#clipboard)
     if (!copied || deadline - Date.now() < MIN_FETCH_MS) return 'clipboardBusy'
     signal.throwIfAborted()
-    if (!app.window || activeApp(this.#x).window !== app.window) return 'noField'
+    const inTheWay = await obstacle()
+    if (inTheWay) return inTheWay
 
     clearTimeout(this.#giveBackTimer)
     this.#replaced.set(this.#clipboard, copied)
@@ -106,7 +114,12 @@ export class Paster {
       noticeMs,
       timeoutMs: deadline - Date.now(),
       othersCount: isField !== false,
+      obstacle,
     })
+    if (fetched === 'keyHeld' || fetched === 'noField') {
+      this.giveBack()
+      return fetched
+    }
     if (fetched !== 'target') {
       // the keys may still be on their way to a program that hangs: it must not get the old content then
       this.#replaced.delete(this.#primary)
@@ -119,8 +132,18 @@ export class Paster {
   /** A clipboard manager fetches every new text, which proves nothing. */
   #pressAndWait(
     target: number,
-    { noticeMs, timeoutMs, othersCount }: { noticeMs: number; timeoutMs: number; othersCount: boolean },
-  ): Promise<'target' | 'another' | 'nobody'> {
+    {
+      noticeMs,
+      timeoutMs,
+      othersCount,
+      obstacle,
+    }: {
+      noticeMs: number
+      timeoutMs: number
+      othersCount: boolean
+      obstacle: () => Promise<'keyHeld' | 'noField' | null>
+    },
+  ): Promise<'target' | 'another' | 'nobody' | 'keyHeld' | 'noField'> {
     return new Promise(resolve => {
       const noticed = Promise.withResolvers<void>()
       let hasText = false
@@ -143,8 +166,13 @@ export class Paster {
           resolve('target')
         }
       }
-      if (noticeMs === 0) this.#keyboard.pressPaste()
-      else void Promise.race([noticed.promise, sleep(noticeMs)]).then(() => this.#keyboard.pressPaste())
+      void Promise.race([noticed.promise, sleep(noticeMs)])
+        .then(obstacle)
+        .then(found => {
+          if (!found) return this.#keyboard.pressPaste()
+          clearTimeout(timer)
+          resolve(found)
+        })
     })
   }
 

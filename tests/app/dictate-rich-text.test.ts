@@ -1,32 +1,18 @@
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { text } from 'node:stream/consumers'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { DictatingApp, RIGHT_CTRL } from '../support/dictating-app.ts'
+import { startTextModel } from '../support/text-model.ts'
 
 declare const pellwyn: Pellwyn
 
 const LEFT_CTRL = '37'
 
-/** Rewrites the selection that it is given, in capitals. */
-async function startModel(): Promise<string> {
-  const server = createServer(async (request, response) => {
-    const { messages } = JSON.parse(await text(request))
-    const asked = JSON.parse(messages.at(-1).content)
-    const content = asked.selection?.toUpperCase() ?? asked.text
-    response.end(JSON.stringify({ choices: [{ message: { content }, finish_reason: 'stop' }] }))
-  })
-  onTestFinished(() => void server.close())
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-}
-
 test('a rich text box takes dictations, and a voice command rewrites all selected paragraphs', async () => {
-  const user = await DictatingApp.start({ TAVRINE_MODEL_API: await startModel(), TAVRINE_MODEL_KEY: 'key' })
+  const model = await startTextModel()
+  onTestFinished(model.close)
+  const user = await DictatingApp.start(model.env)
   onTestFinished(() => user.close())
   await user.app.page.evaluate(() => pellwyn.dictation.enable(true))
   await user.ready()

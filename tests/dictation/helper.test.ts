@@ -37,7 +37,9 @@ test('a terminal gets the text but not the keys of a binding, and a large clipbo
   await desktop.copy(large)
   helper.send({ cmd: 'configure', bindings: helperBindings(defaultBindings('darwin')) })
   helper.send({ cmd: 'session', active: true })
-  expect(await helper.ask({ cmd: 'context' })).toMatchObject({ bundleId: 'XTerm', processName: 'xterm' })
+  const context = await helper.ask({ cmd: 'context' })
+  expect(context).toMatchObject({ bundleId: 'XTerm', processName: 'xterm' })
+  const window = context.evt === 'context' ? context.window : undefined
 
   // by key code: for the name, xdotool would hold the left Ctrl too
   await desktop.keys('keydown 105 sleep 0.3 key space keyup 105 sleep 0.3 key Escape key a')
@@ -54,7 +56,7 @@ test('a terminal gets the text but not the keys of a binding, and a large clipbo
   await expect.poll(async () => (await desktop.clipboard()) === large).toBe(true)
 
   await desktop.open('xterm')
-  const inAnotherWindow = await helper.ask({ cmd: 'insert', id: 8, text: 'lost', target: 'XTerm' })
+  const inAnotherWindow = await helper.ask({ cmd: 'insert', id: 8, text: 'lost', target: 'XTerm', window })
   expect(inAnotherWindow).toMatchObject({ reason: 'noField' })
 })
 

@@ -24,14 +24,16 @@ export function hotkeyCommands(
   if (key.action === 'pauseRecording') return []
   if (key.action === 'cancel') return down && view.running ? [{ type: 'cancel' }] : []
   const mode = modeOfAction(key.action)
+  // while the last words are being written, the next may be spoken
+  const speaking = view.running && view.phase !== 'busy'
   const pushToTalk = view.phase === 'arming' || view.phase === 'listening'
 
   if (styleOf(key.action) === 'toggle') {
-    if (!down || view.phase === 'busy') return []
-    return !view.running || (pushToTalk && view.mode === mode) ? [{ type: 'lock', mode }] : [{ type: 'stop' }]
+    if (!down) return []
+    return !speaking || (pushToTalk && view.mode === mode) ? [{ type: 'lock', mode }] : [{ type: 'stop' }]
   }
-  if (!down) return view.running && view.phase !== 'busy' ? [{ type: 'release' }] : []
-  if (!view.running) return [{ type: 'press', mode }]
+  if (!down) return speaking ? [{ type: 'release' }] : []
+  if (!speaking) return [{ type: 'press', mode }]
   if (view.mode !== mode) return pushToTalk ? [{ type: 'retarget', mode }] : []
   return view.phase === 'arming' || view.phase === 'handsFree' ? [{ type: 'press', mode }] : []
 }

@@ -1,11 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { CleanupContext } from '../../../common/dictation/text/pipeline.ts'
-import type { DictationMode, DictationOutcomeRecord } from '../../../common/dictation/types.ts'
+import type {
+  DictationMode,
+  DictationOutcomeRecord,
+  SessionStateName,
+} from '../../../common/dictation/types.ts'
 import type { HelperRequests, SelectionAnswer } from '../helper/helper-requests.ts'
 import { DictationSession, type SessionHost } from '../session/dictation-session.ts'
 import { FrameLatencyStats } from '../session/frame-latency.ts'
-import type { FocusedField } from './focused-field.ts'
+import { FocusedField, type LastPastes } from './focused-field.ts'
 import type { PillState } from './pill-state.ts'
 import type { AccountPorts, ControllerPorts } from './ports.ts'
 
@@ -13,17 +17,22 @@ import type { AccountPorts, ControllerPorts } from './ports.ts'
 export interface Engine {
   ports: ControllerPorts
   pill: PillState
-  field: FocusedField
   requests: HelperRequests
+  lastPastes: LastPastes
+  /** Resolves when no dictation key is down. */
+  keyReleased: () => Promise<void>
 }
 
-/** What is known about the running dictation besides its state machine. */
+/** What is known about a dictation besides its state machine. */
 export class ActiveDictation {
   /** Also names its history row and its spool. */
   readonly id = randomUUID()
   readonly startedAt: number
   readonly account: AccountPorts
+  readonly field: FocusedField
   readonly run: DictationSession
+  /** The last one that the controller heard of. */
+  state: SessionStateName = 'idle'
   mode: DictationMode
 
   /** The recognised text. */
@@ -49,7 +58,11 @@ export class ActiveDictation {
   readonly keyReleased = Promise.withResolvers<void>()
   isKeyDown = true
   /** The helper has told about the field that has the focus. */
-  readonly fieldTold = Promise.withResolvers<void>()
+  fieldTold: Promise<void> | undefined
+  /** The dictations before it are written, and it is known what stands before the caret. */
+  turn: Promise<void> | undefined
+  /** It is over, or the user no longer waits for it. */
+  readonly written = Promise.withResolvers<void>()
 
   /** The user no longer waits for it: the text is saved, not typed. */
   detached = false
@@ -69,16 +82,18 @@ export class ActiveDictation {
     mode: DictationMode,
     startedAt: number,
     account: AccountPorts,
+    { ports, lastPastes }: Engine,
     hostFor: (active: ActiveDictation) => SessionHost,
   ) {
     this.mode = mode
     this.startedAt = startedAt
     this.account = account
+    this.field = new FocusedField(ports.settings, lastPastes)
     this.run = new DictationSession(hostFor(this))
   }
 
-  cleanupContext({ field }: Engine): CleanupContext {
-    const context = field.cleanupContext(this.mode, this.account.lexicon.current)
+  cleanupContext(): CleanupContext {
+    const context = this.field.cleanupContext(this.mode, this.account.lexicon.current)
     return { ...context, languages: this.languages }
   }
 

@@ -32,7 +32,14 @@ async function createRig() {
   const db = openMemoryDb(join(folder, 'memory.sqlite'))
   const settings = { ...normalizeDictationSettings({}, 'darwin'), enabled: true }
   const scope = new AbortController()
-  const world = { online: true, meeting: false, memoryOpen: true, clipboard: '', microphone: false }
+  const world = {
+    online: true,
+    meeting: false,
+    memoryOpen: true,
+    clipboard: '',
+    microphone: false,
+    field: {} as Partial<FocusedContext>,
+  }
   const notes: string[] = []
   const commands: DictationHelperCommand[] = []
   const sockets: FakeSocket[] = []
@@ -96,8 +103,8 @@ async function createRig() {
     await wait(ms)
     controller.onFrame(Buffer.alloc(ms * 32), 0.1)
   }
-  const begin = async (action: BindingAction = 'hold', field: Partial<FocusedContext> = {}, ms = 2000) => {
-    key('keyDown', action)
+  /** Answers the last question for the field. */
+  const tellField = () =>
     controller.onHelperEvent({
       evt: 'context',
       bundleId: 'Editor',
@@ -107,8 +114,12 @@ async function createRig() {
       secure: false,
       focused: true,
       host: null,
-      ...field,
+      ...world.field,
     })
+  const begin = async (action: BindingAction = 'hold', field: Partial<FocusedContext> = {}, ms = 2000) => {
+    key('keyDown', action)
+    world.field = field
+    tellField()
     if (bindingOf(settings.bindings, action)?.style === 'toggle') key('keyUp', action)
     await speak(ms)
   }
@@ -116,6 +127,7 @@ async function createRig() {
     key('keyUp')
     controller.finish()
     await wait()
+    tellField()
     const tokens = [{ text, is_final: true, language }, { text: '<fin>' }]
     sockets.at(-1)?.emit('message', JSON.stringify({ tokens }))
     await wait()
@@ -154,6 +166,7 @@ async function createRig() {
       speak,
       begin,
       hear,
+      tellField,
       answer,
       select,
       close,
@@ -316,10 +329,108 @@ test('while the last dictation waits for the network unseen, Escape leaves it al
   rig.key('keyDown', 'cancel')
   await rig.begin()
   expect([rig.controller.pill.view.phase, rig.world.microphone]).toEqual(['handsFree', true])
+  await wait(22_000)
   await eventually(() => expect(rig.account.queue.queued).toBe(1))
   rig.world.online = true
   await rig.account.queue.drainQueue()
   expect(rig.notes).toEqual(['Send it to Mary.'])
+})
+
+/** The first is heard and being written; the second is being spoken. */
+async function speakTwo(): Promise<void> {
+  rig.api.clean.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 1000, 'We are done.')))
+  await rig.begin()
+  await rig.hear('so basically we are done')
+  await wait(500)
+  await rig.begin('hold', {}, 1000)
+}
+
+test('the next words are spoken while the last are written, and continue them', async () => {
+  await speakTwo()
+  expect([rig.controller.pill.view.phase, rig.typed()]).toEqual(['handsFree', ['We are done.']])
+  rig.key('keyDown')
+  await wait()
+  rig.sockets[1]?.emit('message', '{"tokens":[{"text":"See you at noon.","is_final":true},{"text":"<fin>"}]}')
+  await wait(1000)
+  expect(rig.typed()).toHaveLength(1)
+  rig.world.field = { before: 'We are done.' }
+  await rig.answer()
+  rig.tellField()
+  await wait()
+  expect(rig.typed()).toEqual(['We are done.', ' See you at noon.'])
+  await rig.answer()
+  expect([rig.controller.running, rig.world.microphone, rig.spooled()]).toEqual([false, false, []])
+})
+
+test('a second press right after the one that ended it begins nothing', async () => {
+  await rig.begin()
+  for (const pause of [300, 100]) {
+    rig.key('keyDown')
+    rig.key('keyUp')
+    expect(rig.sockets).toHaveLength(1)
+    await wait(pause)
+  }
+  rig.key('keyDown')
+  await wait()
+  expect(rig.sockets).toHaveLength(2)
+})
+
+test('what became of the first is told when the second has been spoken, and its words are kept', async () => {
+  await speakTwo()
+  await rig.answer('noField')
+  expect([rig.controller.pill.view.phase, rig.notes]).toEqual(['handsFree', ['We are done.']])
+  rig.key('keyDown', 'cancel')
+  await wait()
+  expect([rig.controller.pill.view.notice, rig.world.microphone]).toEqual(['savedToNotes', false])
+})
+
+test('Escape cancels only what is being spoken', async () => {
+  await speakTwo()
+  rig.key('keyDown', 'cancel')
+  expect(rig.controller.pill.view.phase).toBe('working')
+  await rig.answer()
+  await eventually(() =>
+    expect(
+      rig.account.history
+        ?.all()
+        .map(row => row.outcome)
+        .sort(),
+    ).toEqual(['cancelled', 'inserted']),
+  )
+})
+
+test('a failure of the first holds nothing up', async () => {
+  rig.world.online = false
+  await rig.begin()
+  rig.controller.finish()
+  await wait(500)
+  rig.world.online = true
+  rig.api.transcribe.mockRejectedValue(new RouteError('route', 402))
+  await rig.begin()
+  await rig.hear('see you at noon')
+  await rig.answer()
+  await eventually(() => expect(rig.account.queue.queued).toBe(1))
+  expect(rig.typed()).toEqual(['See you at noon.'])
+})
+
+test('while the key of the next dictation is held, the text waits for its release', async () => {
+  rig.settings.bindings = setBindingStyle(rig.settings.bindings, 'hold', 'hold')
+  await rig.begin()
+  await rig.hear('see you at noon')
+  await wait(500)
+  await rig.begin('hold', {}, 500)
+  await rig.answer('keyHeld')
+  await wait(20_000)
+  expect(rig.typed()).toHaveLength(1)
+  rig.key('keyUp')
+  await wait()
+  expect(rig.typed()).toHaveLength(2)
+})
+
+test('both are recovered when the application ends between them', async () => {
+  await speakTwo()
+  rig.controller.interrupt()
+  expect(rig.account.spool.orphans()).toHaveLength(2)
 })
 
 test('nothing is typed after the pill\'s Cancel, also while it says "Offline"', async () => {

@@ -11,16 +11,16 @@ import {
 } from '../../../common/dictation/keys/hotkey-commands.ts'
 import { isListening } from '../../../common/dictation/pill-view.ts'
 import { sanitizeForInsert } from '../../../common/dictation/text/insertion-point.ts'
-import type { DictationMode, InsertResult, SessionStateName } from '../../../common/dictation/types.ts'
+import type { DictationMode, InsertResult } from '../../../common/dictation/types.ts'
+import { sleep } from '../../../common/timers.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { HelperRequests } from '../helper/helper-requests.ts'
-import { type DictationState, isOver } from '../session/session-state.ts'
+import { type DictationState, initialSessionState, isOver } from '../session/session-state.ts'
 import { ActiveDictation, type Engine } from './active-dictation.ts'
-import { FocusedField } from './focused-field.ts'
 import { PillState } from './pill-state.ts'
 import type { ControllerPorts } from './ports.ts'
 import { type Frame, PreRoll } from './pre-roll.ts'
-import { sessionHost } from './session-host.ts'
+import { FIELD_WAIT_MS, sessionHost } from './session-host.ts'
 import { settle } from './settle.ts'
 
 const LEVEL_EVERY_MS = 33
@@ -29,34 +29,46 @@ const SILENCE_FINISH_MS = 60_000
 /** By then the user has moved on, and typed text would land in the wrong place. */
 const DETACH_MS = 8000
 const WARM_GAP_MS = 4000
+/** Two presses this close were meant as one. */
+const DOUBLE_PRESS_MS = initialSessionState().timing.doubleTapMs
 
-/** Turns hot keys and microphone frames into dictations, one at a time. */
+/** Turns hot keys and microphone frames into dictations. One may be spoken while those before it are written. */
 export class DictationController {
   readonly pill: PillState
   readonly #ports: ControllerPorts
   readonly #engine: Engine
   readonly #preRoll: PreRoll
-  #active: ActiveDictation | null = null
-  #lastState: SessionStateName = 'idle'
+  readonly #stopMicrophone: () => void
+  /** Those that aren't over, as they were spoken. */
+  #dictations: ActiveDictation[] = []
+  #stoppedAt = 0
   #lastLevelAt = 0
   #lastWarmAt = 0
   #helperClockOffset = Infinity
   #helperFrames = 0
 
   constructor(ports: ControllerPorts) {
-    this.#ports = ports
+    const capture = { start: ports.capture.start, stop: () => this.#stopCapture() }
+    this.#ports = { ...ports, capture }
     this.pill = new PillState(ports.onPill)
-    this.#preRoll = new PreRoll(ports.capture)
+    this.#preRoll = new PreRoll(capture)
+    this.#stopMicrophone = ports.capture.stop
     this.#engine = {
-      ports,
+      ports: this.#ports,
       pill: this.pill,
-      field: new FocusedField(ports.settings),
       requests: new HelperRequests(ports.sendToHelper),
+      lastPastes: new Map(),
+      keyReleased: async () => this.#active?.keyReleased.promise,
     }
   }
 
   get running(): boolean {
-    return this.#active !== null
+    return this.#dictations.length > 0
+  }
+
+  /** The one that the keys and the pill are about. */
+  get #active(): ActiveDictation | null {
+    return this.#dictations.findLast(each => !each.detached) ?? null
   }
 
   configureHelper(): void {
@@ -66,8 +78,13 @@ export class DictationController {
     sendToHelper({ cmd: 'hotkeyCapture', on: false })
     sendToHelper({ cmd: 'configure', bindings: enabled ? helperBindings(bindings) : [] })
     sendToHelper({ cmd: 'warm', seconds: 0 })
-    sendToHelper({ cmd: 'session', active: this.#active?.detached === false })
+    this.#tellHelper()
     sendToHelper({ cmd: 'permissions' })
+  }
+
+  #tellHelper(): void {
+    const speaking = this.#isSpeaking()
+    this.#ports.sendToHelper({ cmd: 'session', active: this.#active !== null, speaking })
   }
 
   onHelperStatus(status: HelperStatus): void {
@@ -76,7 +93,8 @@ export class DictationController {
     if (status === 'ready') return this.configureHelper()
     // no key could end it any more
     this.#preRoll.drop()
-    this.#active?.run.dispatch({ type: this.#lastState === 'arming' ? 'cancel' : 'finish' })
+    this.#active?.keyReleased.resolve()
+    this.#active?.run.dispatch({ type: this.#active.state === 'arming' ? 'cancel' : 'finish' })
     this.#engine.requests.failInsertions()
     if (status !== 'stopped' && this.#ports.settings().enabled) this.pill.error('reconnecting')
   }
@@ -89,11 +107,15 @@ export class DictationController {
         this.#helperClockOffset = Math.min(this.#helperClockOffset, transit)
         if (this.#active && event.evt === 'keyUp')
           this.#active.keyUpTransitMs ??= Math.round(transit - this.#helperClockOffset)
-        return this.#onKey(event.evt === 'keyDown' ? 'down' : 'up', event.action)
+        return this.#onKey(
+          event.evt === 'keyDown' ? 'down' : 'up',
+          event.action,
+          event.t + this.#helperClockOffset,
+        )
       }
       case 'armed':
         if (!event.on) this.#preRoll.drop()
-        else if (!this.#active && this.#mayStart()) this.#preRoll.start()
+        else if (!this.#isSpeaking() && this.#mayStart()) this.#preRoll.start()
         return
       case 'cancel':
         if (event.reason !== 'otherKey') return this.cancel()
@@ -105,11 +127,6 @@ export class DictationController {
         return
       case 'level':
         return this.#onLevel(event.rms)
-      case 'context':
-        this.#engine.field.context = event
-        if (event.secure) this.#keepSecret()
-        if (!event.fieldFollows) this.#active?.fieldTold.resolve()
-        return
       case 'error':
         if (event.code === 'micUnavailable') this.onMicrophoneFailed()
         return
@@ -120,18 +137,26 @@ export class DictationController {
 
   onFrame(pcm: Buffer, rms?: number, at?: number, late?: number): void {
     const frame = { pcm, rms, at, late, recvAt: Date.now() }
-    if (this.#active) this.#feed(this.#active, frame)
-    else this.#preRoll.add(frame)
+    // the last frames of one may come when the next has begun
+    if (!this.#dictations.some(each => this.#feed(each, frame))) this.#preRoll.add(frame)
   }
 
-  #feed(active: ActiveDictation, { pcm, rms, at, late, recvAt }: Frame): void {
+  /** Returns whether the frame belongs to that dictation. */
+  #feed(active: ActiveDictation, { pcm, rms, at, late, recvAt }: Frame): boolean {
     const { run, account } = active
+    if (!run.current.capturing) return false
     active.frames++
     if (at !== undefined) active.latency.add({ at, recvAt, late }, run.current.keyUpAt)
-    if (run.audio(pcm, at) && active.spooled)
-      active.spooled = spooling('write', () => account.spool.append(active.id, pcm))
+    if (!run.audio(pcm, at)) return false
+    if (active.spooled) active.spooled = spooling('write', () => account.spool.append(active.id, pcm))
     if (rms !== undefined) this.#onLevel(rms)
     if (Date.now() - active.lastSpeechAt > SILENCE_FINISH_MS) this.finish()
+    return true
+  }
+
+  #stopCapture(): void {
+    const isWanted = this.#preRoll.isOpen || this.#dictations.some(each => each.run.current.capturing)
+    if (!isWanted) this.#stopMicrophone()
   }
 
   onMicrophoneFailed(): void {
@@ -151,16 +176,15 @@ export class DictationController {
     this.#active?.run.dispatch({ type: 'cancel' })
   }
 
-  /** The application is ending: the running dictation is recovered from its spool at the next start. */
+  /** The application is ending: what isn't written is recovered from its spool at the next start. */
   interrupt(): void {
-    const active = this.#active
-    active?.account.spool.release(active.id)
-    this.#active = null
+    for (const { account, id } of this.#dictations) account.spool.release(id)
+    this.#dictations = []
   }
 
   cancelFromPill(): void {
     const active = this.#active
-    if (!active || active.detached) this.pill.dismiss()
+    if (!active) this.pill.dismiss()
     else if (this.#view().phase === 'busy') this.#detach(active)
     else this.cancel()
   }
@@ -170,43 +194,45 @@ export class DictationController {
     return this.#engine.requests.insert(sanitizeForInsert(text))
   }
 
-  #onKey(type: 'down' | 'up', action: BindingAction): void {
+  #onKey(type: 'down' | 'up', action: BindingAction, t: number): void {
     const ports = this.#ports
     if (action === 'pauseRecording' && type === 'down' && ports.isMeetingRecording()) ports.onPauseRecording()
-    if (this.#active?.detached && type === 'down') {
-      // no pill shows, so this Escape was meant for another program
-      if (action === 'cancel') return
-      // and the next dictation must not go unrecorded while the last waits for the network
-      if (action !== 'pauseRecording') this.#active.run.dispatch({ type: 'postpone' })
-    }
     if (type === 'up' && this.#active) {
       this.#active.isKeyDown = false
       this.#active.keyReleased.resolve()
     }
     const styleOf = (of: BindingAction) => bindingOf(ports.settings().bindings, of)?.style ?? 'hold'
-    for (const command of hotkeyCommands({ type, action }, this.#view(), styleOf)) this.#obey(command)
+    for (const command of hotkeyCommands({ type, action }, this.#view(), styleOf)) this.#obey(command, t)
   }
 
   #view(): SessionView {
     if (!this.#active) return { running: false, mode: null, phase: null }
-    const state = this.#lastState
+    const { state } = this.#active
     const phase = state === 'arming' || state === 'listening' || state === 'handsFree' ? state : 'busy'
     return { running: true, mode: this.#active.mode, phase }
   }
 
-  #obey(command: EngineCommand): void {
+  #isSpeaking(): boolean {
+    const { running, phase } = this.#view()
+    return running && phase !== 'busy'
+  }
+
+  #obey(command: EngineCommand, t: number): void {
     const active = this.#active
     switch (command.type) {
       case 'press':
       case 'lock': {
         const type = command.type === 'press' ? 'keyDown' : 'lock'
-        return active ? active.run.dispatch({ type }) : this.#start(command.mode, type)
+        if (active && this.#isSpeaking()) return active.run.dispatch({ type }, t)
+        if (type === 'lock' && Date.now() - this.#stoppedAt < DOUBLE_PRESS_MS) return
+        return this.#start(command.mode, type, t)
       }
       case 'release':
-        active?.run.dispatch({ type: 'keyUp' })
+        active?.run.dispatch({ type: 'keyUp' }, t)
         return this.#warmClean(WARM_GAP_MS)
       case 'stop':
-        return active?.run.dispatch({ type: this.#lastState === 'handsFree' ? 'keyDown' : 'keyUp' })
+        this.#stoppedAt = t
+        return active?.run.dispatch({ type: active.state === 'handsFree' ? 'keyDown' : 'keyUp' }, t)
       case 'cancel':
         return this.cancel()
       case 'retarget':
@@ -222,7 +248,7 @@ export class DictationController {
     return settings().enabled && account() !== null && !isMeetingRecording()
   }
 
-  #start(mode: DictationMode, type: 'keyDown' | 'lock'): void {
+  #start(mode: DictationMode, type: 'keyDown' | 'lock', t: number): void {
     const ports = this.#ports
     const account = ports.account()
     if (!account || !this.#mayStart()) {
@@ -232,20 +258,37 @@ export class DictationController {
       return
     }
     const { since, frames } = this.#preRoll.take()
-    const active = new ActiveDictation(mode, since, account, own =>
+    const active = new ActiveDictation(mode, since, account, this.#engine, own =>
       sessionHost(this.#engine, own, state => this.#onRunState(own, state)),
     )
-    this.#active = active
-    this.#engine.field.context = null
-    ports.sendToHelper({ cmd: 'context' })
-    ports.sendToHelper({ cmd: 'session', active: true })
+    this.#dictations.push(active)
+    active.fieldTold = this.#readField(active)
     if (mode === 'command') active.selection = this.#engine.requests.readSelection()
     active.spooled = spooling('open', () => account.spool.open({ id: active.id, mode, at: active.startedAt }))
     active.loopDelay.enable()
-    account.signal.addEventListener('abort', () => this.cancel(), { signal: active.run.signal })
-    active.run.dispatch({ type })
+    const cancel = () => active.run.dispatch({ type: 'cancel' })
+    account.signal.addEventListener('abort', cancel, { signal: active.run.signal })
+    active.run.dispatch({ type }, t)
+    this.#tellHelper()
     for (const frame of frames) this.#feed(active, frame)
     if (mode !== 'note') this.#warmClean(0)
+  }
+
+  #readField(active: ActiveDictation): Promise<void> {
+    return this.#engine.requests.readContext(context => {
+      // what is known of the field holds until it answers again
+      if (!context.fieldFollows || !active.field.context) active.field.tell(context)
+      if (active.field.context?.secure) this.#keepSecret(active)
+    })
+  }
+
+  /** The texts follow each other, and each continues what is there by then. */
+  async #takeTurn(active: ActiveDictation): Promise<void> {
+    const earlier = this.#dictations.slice(0, this.#dictations.indexOf(active))
+    await Promise.all(earlier.map(each => each.written.promise))
+    if (isOver(active.run.current)) return
+    active.detachTimer = setTimeout(() => this.#giveUpWaiting(active), DETACH_MS)
+    await Promise.race([this.#readField(active), sleep(FIELD_WAIT_MS)])
   }
 
   #onLevel(rms: number): void {
@@ -261,29 +304,34 @@ export class DictationController {
 
   #onRunState(active: ActiveDictation, current: DictationState): void {
     const { state } = current
-    const previous = this.#lastState
-    if (active !== this.#active || state === previous) return
-    this.#lastState = state
+    const previous = active.state
+    if (!this.#dictations.includes(active) || state === previous) return
+    active.state = state
     if (isListening(state) && !isListening(previous)) this.#ports.onSound('start')
     if (current.outcome === 'cancelled' && isListening(previous)) this.#ports.onSound('cancel')
     if (state === 'finalizing') {
       this.#ports.onSound('stop')
-      active.detachTimer = setTimeout(() => this.#giveUpWaiting(active), DETACH_MS)
+      active.turn = this.#takeTurn(active)
+      this.#tellHelper()
     }
+    // from here on, each step has a limit of its own
+    if (state === 'inserting') clearTimeout(active.detachTimer)
     this.#showState(active)
     if (isOver(current)) this.#end(active)
   }
 
-  #showState({ run, mode, detached, keepPill }: ActiveDictation): void {
+  #showState(active: ActiveDictation): void {
+    const { run, mode, detached, keepPill } = active
     const { state, outcome, insertVerified: verified } = run.current
     if (detached || (keepPill && outcome === 'inserted')) return
+    // the pill is about the next one, except for words that only the clipboard has
+    if (active !== this.#active && outcome !== 'notInserted') return
     if (mode === 'note' && outcome === 'inserted') this.pill.notice('noteSaved')
     else this.pill.send({ type: 'session', state, outcome, verified, mode, t: Date.now() })
   }
 
-  #keepSecret(): void {
-    const active = this.#active
-    if (!active) return
+  #keepSecret(active: ActiveDictation): void {
+    if (isOver(active.run.current)) return
     active.isFieldSecure = true
     if (!active.isSecret) return
     active.spooled = false
@@ -302,21 +350,25 @@ export class DictationController {
     clearTimeout(active.detachTimer)
     this.pill.dismiss()
     // an instruction is of no use as a note, and its rewrite must not be typed later
-    if (active.mode === 'command' || active.isSecret) return this.cancel()
+    if (active.mode === 'command' || active.isSecret) return active.run.dispatch({ type: 'cancel' })
     // a paste that still waits for a key's release is given up; the text then goes to the notes
-    if (this.#lastState === 'inserting') this.#ports.sendToHelper({ cmd: 'cancelInsert' })
+    if (active.state === 'inserting') this.#ports.sendToHelper({ cmd: 'cancelInsert' })
+    active.written.resolve()
     // gives Escape back to the other programs
-    this.#ports.sendToHelper({ cmd: 'session', active: false })
+    this.#tellHelper()
+    if (this.#active) this.#showState(this.#active)
   }
 
   #end(active: ActiveDictation): void {
     const ports = this.#ports
     clearTimeout(active.detachTimer)
     active.loopDelay.disable()
-    this.#active = null
-    this.#lastState = 'idle'
-    ports.sendToHelper({ cmd: 'session', active: false })
+    this.#dictations = this.#dictations.filter(each => each !== active)
+    active.written.resolve()
+    active.keyReleased.resolve()
+    this.#tellHelper()
     ports.capture.stop()
+    if (this.#active && !this.pill.view.visible) this.#showState(this.#active)
     if (!active.account.signal.aborted) ports.keys.warm()
     inBackground('dictation', 'a dictation could not be stored', () => settle(this.#engine, active))
   }

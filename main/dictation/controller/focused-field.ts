@@ -26,14 +26,28 @@ export function cleanupContextFor(
   }
 }
 
-/** The field that had the focus when the dictation began, and what we last pasted into each field. */
-export class FocusedField {
-  context: FocusedContext | null = null
-  readonly #settings: () => DictationSettings
-  readonly #lastPastes = new Map<string, { text: string; at: number; finished: boolean }>()
+/** What we last pasted into each field. */
+export type LastPastes = Map<string, { text: string; at: number; finished: boolean }>
 
-  constructor(settings: () => DictationSettings) {
+/** The field that is dictated into. */
+export class FocusedField {
+  readonly #settings: () => DictationSettings
+  readonly #lastPastes: LastPastes
+  #context: FocusedContext | null = null
+
+  constructor(settings: () => DictationSettings, lastPastes: LastPastes) {
     this.#settings = settings
+    this.#lastPastes = lastPastes
+  }
+
+  get context(): FocusedContext | null {
+    return this.#context
+  }
+
+  /** While somebody speaks, the caret may be put elsewhere, but another window gets nothing. */
+  tell(context: FocusedContext): void {
+    const { window, bundleId } = this.#context ?? context
+    if (context.window === window && context.bundleId === bundleId) this.#context = context
   }
 
   category(mode: DictationMode): AppCategory {

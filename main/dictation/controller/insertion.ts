@@ -5,10 +5,12 @@ import { cleanupLanguage } from '../../../common/dictation/text/tokens.ts'
 import type { InsertResult } from '../../../common/dictation/types.ts'
 import { normalizeProductName } from '../../../common/speech/product-name.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
+import type { HelperRequests } from '../helper/helper-requests.ts'
 import type { ActiveDictation, Engine } from './active-dictation.ts'
 
 const MAX_SELECTION_CHARS = 8000
 const REWRITE_TIMEOUT_MS = 30_000
+const MAX_TRIES = 3
 
 /** Brings the final text to where the dictation's mode wants it. */
 export async function insert(engine: Engine, active: ActiveDictation, text: string): Promise<InsertResult> {
@@ -20,24 +22,41 @@ export async function insert(engine: Engine, active: ActiveDictation, text: stri
 }
 
 async function insertViaHelper(engine: Engine, active: ActiveDictation, given: string) {
-  const { ports, field, requests } = engine
+  const { ports } = engine
+  const { field, run } = active
   const { lexicon } = active.account
-  const { category, before, ownPaste } = active.cleanupContext(engine)
+  const { category, before, ownPaste } = active.cleanupContext()
   const text = sanitizeForInsert(normalizeProductName(given), category)
-  const { bundleId, processName, appName } = field.context ?? {}
+  const { bundleId, processName, appName, window } = field.context ?? {}
   const target = (ports.keyLayout === 'win32' ? (processName ?? appName) : bundleId) ?? undefined
-  if (active.mode !== 'dictate') return requests.insert(text, target)
+  const place = { target, window, since: run.current.keyUpAt ?? undefined }
+  if (active.mode !== 'dictate') return paste(engine, active, text, place)
 
   const inserted = insertSeparator(text, before, category, ownPaste) + text
   const learn = (edited: string) => {
     if (!active.account.signal.aborted) ports.onObserved({ inserted, edited })
   }
   const learns = ports.keyLayout === 'darwin' && ports.settings().autoLearn
-  const result = await requests.insert(inserted, target, learns ? learn : undefined)
+  const result = await paste(engine, active, inserted, place, learns ? learn : undefined)
   if (result === 'ok' || result === 'unverified') {
     field.rememberPaste(text, active.spoken)
     const terms = lexicon.current.entries.map(entry => entry.to).filter(term => termOccursIn(text, term))
     if (terms.length > 0) lexicon.recordUse(terms, category)
+  }
+  return result
+}
+
+/** The next dictation may have begun with a key that is still down. */
+async function paste(
+  { requests, keyReleased }: Engine,
+  { run }: ActiveDictation,
+  ...insertion: Parameters<HelperRequests['insert']>
+): Promise<InsertResult> {
+  let result: InsertResult = 'keyHeld'
+  for (let tries = 0; result === 'keyHeld' && tries < MAX_TRIES; tries++) {
+    await keyReleased()
+    run.signal.throwIfAborted()
+    result = await requests.insert(...insertion)
   }
   return result
 }
@@ -53,7 +72,6 @@ async function runCommand(
   const selection = text ?? ''
   // the user may have cancelled during any of the waits
   run.signal.throwIfAborted()
-  const context = active.cleanupContext(engine)
   const type = (written: string) => {
     run.signal.throwIfAborted()
     run.dispatch({ type: 'insertWritten', text: written })
@@ -66,18 +84,22 @@ async function runCommand(
     return 'ok'
   }
 
-  if (!selection.trim() || selection.length > MAX_SELECTION_CHARS) {
+  if (!selection.trim()) {
     active.keepPill = true
-    pill.notice(selection.trim() ? 'selectionTooLong' : 'noSelection')
-    return selection.trim() ? 'ok' : type(cleanForInsert(instruction, context))
+    pill.notice('noSelection')
+    active.mode = 'dictate'
+    return type(cleanForInsert(instruction, active.cleanupContext()))
   }
-  // the user sees the spinner and can cancel; the rewrite has its own limit
-  clearTimeout(active.detachTimer)
+  if (selection.length > MAX_SELECTION_CHARS) {
+    active.keepPill = true
+    pill.notice('selectionTooLong')
+    return 'ok'
+  }
   const request = {
     instruction,
     selection,
     lang: cleanupLanguage(selection + instruction),
-    appCategory: context.category,
+    appCategory: active.field.category(active.mode),
   }
   const signal = timeoutSignal(REWRITE_TIMEOUT_MS, run.signal)
   const rewritten = await ports.api.command(request, signal).catch(() => null)

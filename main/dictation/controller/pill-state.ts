@@ -1,5 +1,6 @@
 import {
   hiddenPillView,
+  isListening,
   type PillError,
   type PillEvent,
   type PillNotice,
@@ -12,6 +13,8 @@ export class PillState {
   readonly #show: (view: PillView) => void
   #view = hiddenPillView
   #timer: NodeJS.Timeout | undefined
+  /** What can't be told yet, by its notice or error: somebody is speaking, or reads another notice. */
+  readonly #waiting = new Map<string | null, PillEvent>()
 
   constructor(show: (view: PillView) => void) {
     this.#show = show
@@ -22,8 +25,18 @@ export class PillState {
   }
 
   send(event: PillEvent): void {
-    const view = reducePillView(this.#view, event)
+    const { phase, notice } = this.#view
+    let view = reducePillView(this.#view, event)
     if (view === this.#view) return
+    const waits = isListening(phase)
+      ? view.phase === 'notice' || view.phase === 'error'
+      : event.type === 'notice' && phase === 'notice' && event.kind !== notice
+    if (waits) return void this.#waiting.set(view.notice ?? view.error, event)
+    const [waiting] = this.#waiting
+    if (waiting && (!view.visible || view.phase === 'done')) {
+      this.#waiting.delete(waiting[0])
+      view = reducePillView(view, { ...waiting[1], t: Date.now() } as PillEvent)
+    }
     this.#view = view
     this.#show(view)
     clearTimeout(this.#timer)
@@ -41,6 +54,7 @@ export class PillState {
   }
 
   clearError(kind: PillError): void {
+    this.#waiting.delete(kind)
     this.send({ type: 'clearError', kind })
   }
 

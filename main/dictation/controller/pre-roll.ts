@@ -23,6 +23,10 @@ export class PreRoll {
     this.#capture = capture
   }
 
+  get isOpen(): boolean {
+    return this.#open !== null
+  }
+
   start(): void {
     this.#open = { since: Date.now(), frames: [] }
     this.#capture.start()

@@ -19,7 +19,7 @@ import type { ActiveDictation, Engine } from './active-dictation.ts'
 import { insert } from './insertion.ts'
 
 const DRAIN_MS = 1000
-const FIELD_WAIT_MS = 400
+export const FIELD_WAIT_MS = 400
 const CLEAN_GRACE_MS = 100
 const FALLBACK_WAIT_MS = 30_000
 const FALLBACK_RETRY_MS = 2000
@@ -32,9 +32,9 @@ export function sessionHost(
   active: ActiveDictation,
   onState: SessionHost['onState'],
 ): SessionHost {
-  const { ports, pill, field } = engine
+  const { ports, pill } = engine
   const { lexicon } = active.account
-  const context = () => active.cleanupContext(engine)
+  const context = () => active.cleanupContext()
   const abortInsert = () => void ports.sendToHelper({ cmd: 'cancelInsert' })
   return {
     timing: { drainMs: DRAIN_MS },
@@ -43,13 +43,15 @@ export function sessionHost(
     readyToSend: () =>
       Promise.all([
         Promise.race([active.keyReleased.promise, sleep(SHORTCUT_MS)]),
-        Promise.race([active.fieldTold.promise, sleep(FIELD_WAIT_MS)]),
+        Promise.race([active.fieldTold, sleep(FIELD_WAIT_MS)]),
       ]),
+    awaitTurn: async () => active.turn,
     startCapture: ports.capture.start,
     stopCapture: ports.capture.stop,
     onState,
 
     sttOptions() {
+      const { field } = active
       const { sttModel, languageHints } = ports.settings()
       const category = field.category(active.mode)
       // cut to its length, it may begin with half a character
@@ -81,7 +83,6 @@ export function sessionHost(
     clean: (_, budgetMs) => cleanAndPolish(engine, active, budgetMs),
     transcribeAsync: pcm => transcribeWithWait(engine, active, pcm),
 
-    preparesInsert: () => active.mode !== 'dictate',
     insert: text => insert(engine, active, text),
     abortInsert,
     saveToNotes(text, reason) {
@@ -120,10 +121,10 @@ function copy({ ports }: Engine, text: string): void {
 }
 
 async function cleanAndPolish(engine: Engine, active: ActiveDictation, budgetMs: number): Promise<string> {
-  const { ports, field } = engine
-  const context = active.cleanupContext(engine)
+  const { ports } = engine
+  const context = active.cleanupContext()
   const hints = active.account.lexicon.hints()
-  const request = buildCleanRequest(active.spoken, context, hints, field.sendBefore(active.mode))
+  const request = buildCleanRequest(active.spoken, context, hints, active.field.sendBefore(active.mode))
   const signal = timeoutSignal(budgetMs + CLEAN_GRACE_MS, active.run.signal)
   // until an answer says otherwise
   active.cleanResult = 'timeout'

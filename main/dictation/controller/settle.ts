@@ -4,6 +4,7 @@ import type { DictationOutcomeRecord } from '../../../common/dictation/types.ts'
 import { logError } from '../../basics/error-log.ts'
 import { elapsed } from '../session/session-steps.ts'
 import type { ActiveDictation, Engine } from './active-dictation.ts'
+import type { ControllerPorts } from './ports.ts'
 
 /** What a finished dictation leaves behind. The spool goes last, and only when its audio is safe or not needed. */
 export async function settle(engine: Engine, active: ActiveDictation): Promise<void> {
@@ -31,16 +32,15 @@ async function keepResults(
   active: ActiveDictation,
   record: DictationOutcomeRecord,
 ): Promise<boolean> {
-  const { ports, pill, field } = engine
-  const { id, mode, account, kept } = active
+  const { ports, pill } = engine
+  const { id, mode, account, field, kept } = active
   const { words, speechSec, llmUsed, latencyMs, outcome } = record
-  // read before any wait: the next dictation may begin meanwhile
   const category = field.category(mode)
   account.usage.add({ words, speechSec, llmUsed, latencyMs, outcome })
   ports.onFinished(record, { category, ...(outcome === 'failed' && kept && { reason: 'offline' }) })
 
   if (active.isSecret) return true
-  const hasRow = addHistoryRow(engine, active, record)
+  const hasRow = addHistoryRow(ports, active, record)
   const queues = kept && (outcome === 'failed' || hasRow)
   const savesClip = hasRow && ports.settings().saveAudio && speechSec > 0
   if (queues && outcome === 'cancelled' && !active.detached) pill.notice('cancelKept')
@@ -54,11 +54,11 @@ async function keepResults(
 }
 
 function addHistoryRow(
-  { ports, field }: Engine,
+  ports: ControllerPorts,
   active: ActiveDictation,
   record: DictationOutcomeRecord,
 ): boolean {
-  const { id, mode, failure } = active
+  const { id, mode, field, failure } = active
   const { history } = active.account
   const { historyEnabled, verbatim } = ports.settings()
   if (!history || !historyEnabled) return false

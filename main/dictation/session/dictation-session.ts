@@ -23,6 +23,8 @@ export interface SessionHost extends TextHost {
   /** Resolves when speech may leave the computer, and the configuration can tell about the focused field. */
   readyToSend: () => Promise<unknown>
   sttOptions: () => SttOptions
+  /** Resolves when the text may be written. */
+  awaitTurn: () => Promise<unknown>
   clean: (text: string, budgetMs: number) => Promise<string>
   transcribeAsync: (pcm: Buffer) => Promise<string>
   insert: (text: string) => Promise<InsertResult>
@@ -82,9 +84,10 @@ export class DictationSession {
     return true
   }
 
-  dispatch(input: SessionInput): void {
+  /** `t` is when it happened. */
+  dispatch(input: SessionInput, t = Date.now()): void {
     if (isOver(this.#state)) return
-    const { state, effects } = reduceSession(this.#state, { ...input, t: Date.now() }, this.#host)
+    const { state, effects } = reduceSession(this.#state, { ...input, t }, this.#host)
     this.#state = state
     for (const effect of effects) this.#run(effect)
     if (isOver(state)) {
@@ -124,6 +127,8 @@ export class DictationSession {
         this.diag.backlogAtEndMs =
           Math.round((this.#state.sentBytes * 1000) / BYTES_PER_SECOND) - this.diag.procMs
         return
+      case 'awaitTurn':
+        return this.#await(host.awaitTurn(), () => ({ type: 'turn' }), { type: 'turn' })
       case 'clean':
         return this.#await(host.clean(effect.text, effect.budgetMs), text => ({ type: 'cleaned', text }), {
           type: 'cleanFailed',

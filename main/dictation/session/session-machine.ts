@@ -55,9 +55,6 @@ function onKey(steps: SessionSteps, { type, t }: SessionEvent): void {
     case 'discard':
       if (state === 'arming' || isListening(state)) steps.ignore()
       return
-    case 'postpone':
-      if (state === 'finalizing') steps.fail()
-      return
     case 'cancel':
       steps.cancel()
   }
@@ -96,7 +93,11 @@ function onSpeech(steps: SessionSteps, event: SessionEvent): void {
       if (s.finishedAt === null && s.configured) steps.set(foldSttTokens(s, event.tokens))
       return
     case 'finished':
-      if (finalizing && s.endSent && !s.asyncFallback) steps.finishText(s.finalText, s.languages)
+      if (finalizing && s.endSent && !s.asyncFallback && s.finishedAt === null)
+        steps.finishText(s.finalText, s.languages)
+      return
+    case 'turn':
+      if (finalizing) steps.write()
       return
     case 'asyncResult':
     case 'asyncFailed':
@@ -141,5 +142,4 @@ function onTick(steps: SessionSteps, t: number): void {
   }
   if (reached('finalize')) giveUpSocket()
   if (reached('clean')) steps.insert()
-  if (reached('insert')) steps.saveToNotes('timeout')
 }

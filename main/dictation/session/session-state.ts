@@ -14,7 +14,6 @@ const DEFAULT_TIMING = {
   connectTimeoutMs: 5000,
   finalizeTimeoutMs: 6000,
   cleanBudgetMs: 1200,
-  insertTimeoutMs: 3000,
   /** How long to wait for frames that were captured before the release but haven't arrived. */
   drainMs: 0,
   /** Frames captured this long after the release still count. */
@@ -75,13 +74,13 @@ export type SessionInput =
   | { type: 'keyDown' | 'keyUp' | 'lock' | 'finish' | 'cancel' | 'tick' | 'captureDrained' }
   /** It was never meant: nothing is kept or told. */
   | { type: 'discard' }
-  /** Stop waiting for the text: the audio goes to the offline queue. */
-  | { type: 'postpone' }
   | { type: 'audio'; bytes: number; at?: number }
   | { type: 'socketOpen'; attempt: number }
   | { type: 'socketClosed'; attempt: number; clean?: boolean }
   | { type: 'tokens'; tokens: SttToken[] }
   | { type: 'finished' | 'asyncFailed' | 'cleanFailed' }
+  /** The text may be written now. */
+  | { type: 'turn' }
   | { type: 'asyncResult' | 'cleaned'; text: string }
   /** A prepared text went to the helper: a voice command's rewrite. */
   | { type: 'insertWritten'; text: string }
@@ -92,7 +91,7 @@ export type SessionEvent = SessionInput & { t: number }
 export type SessionNotice = 'handsFree' | 'nothingHeard' | 'maxLength' | 'savedToNotes' | 'offline'
 
 export type SessionEffect =
-  | { type: 'startCapture' | 'stopCapture' | 'sendEnd' | 'abortInsert' | 'keepAudio' }
+  | { type: 'startCapture' | 'stopCapture' | 'sendEnd' | 'awaitTurn' | 'abortInsert' | 'keepAudio' }
   | { type: 'openSocket' | 'closeSocket' | 'sendConfig'; attempt: number }
   | { type: 'sendAudio' | 'transcribeAsync'; from: number; to: number }
   | { type: 'clean'; text: string; budgetMs: number }
@@ -160,7 +159,6 @@ export function sessionDeadlines(s: DictationState) {
     max: due(listening, s.keyDownAt, timing.maxDurationMs),
     finalize: due(awaitsText, s.endSentAt, timing.finalizeTimeoutMs),
     clean: due(state === 'cleaning', s.cleanStartAt, s.cleanBudgetMs ?? timing.cleanBudgetMs),
-    insert: due(state === 'inserting', s.insertStartAt, timing.insertTimeoutMs),
   }
 }
 

@@ -12,8 +12,6 @@ export interface TextHost {
   /** `languages` are those recognised in it, if the service tells. */
   cleanup: (text: string, languages: readonly string[]) => string
   needsLlm: (text: string) => boolean
-  /** The insertion has work to do first; its timeout then begins with "insertWritten". */
-  preparesInsert?: () => boolean
 }
 
 const MAX_ATTEMPTS = 2
@@ -117,11 +115,17 @@ export class SessionSteps {
     if (s.state === 'finalizing' && !s.draining) this.#startAsync()
   }
 
-  finishText(heard: string, languages: readonly string[]): void {
+  /** All was heard. How it is written depends on what stands before it, so an earlier dictation comes first. */
+  finishText(finalText: string, languages: string[]): void {
     this.closeSocket()
-    const raw = heard.trim()
+    this.set({ finishedAt: this.#t, finalText, languages }, { type: 'awaitTurn' })
+  }
+
+  write(): void {
+    const { finalText, languages } = this.state
+    const raw = finalText.trim()
     const localText = raw && this.#host.cleanup(raw, languages).trim()
-    this.set({ finishedAt: this.#t, localText })
+    this.set({ localText })
     if (!localText) {
       this.notice('nothingHeard')
       this.end('done', 'empty')
@@ -136,8 +140,7 @@ export class SessionSteps {
 
   insert(cleaned = ''): void {
     const text = cleaned.trim() || (this.state.localText ?? '')
-    const insertStartAt = this.#host.preparesInsert?.() ? null : this.#t
-    this.set({ state: 'inserting', insertText: text, insertStartAt }, { type: 'insert', text })
+    this.set({ state: 'inserting', insertText: text, insertStartAt: this.#t }, { type: 'insert', text })
   }
 
   saveToNotes(reason: string): void {
