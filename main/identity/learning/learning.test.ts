@@ -84,7 +84,13 @@ test('a note reaches the one contact who is meant, or asks which one', async () 
   expect(prompts[0]).toContain(`Uri Katz (person; id: ${other!.id}; org: Silva Hotels)`)
   expect(await holders()).toEqual([])
 
-  const { savedOps } = await add(phone('Lea'), phone(other!.id), phone('田中'), phone('Ben Okafor'))
+  const { savedOps } = await add(
+    { ...person, name: 'Uri Katz' },
+    phone('Lea'),
+    phone(`Uri Katz (${other!.id})`),
+    phone('田中'),
+    phone('Ben Okafor'),
+  )
   expect(savedOps.map(op => 'entity' in op && op.entity)).toEqual([
     'Lea Sommer',
     'Uri Katz',

@@ -53,12 +53,17 @@ function withKnownContacts(given: readonly VaultOp[], store: VaultStore, about?:
   const contacts = Object.values(store.entities).filter(({ archived }) => !archived)
   const upserted = given.filter(op => op.op === 'upsertEntity')
   const kinds = new Map(upserted.map(({ name, kind }) => [normalizeNameKey(name), kind]))
+  const idIn = (reference: unknown) => {
+    const [id] = /(?:person|org|project|tool):[^\s();]+/.exec(String(reference)) ?? []
+    return id && entityById(store, id) ? id : null
+  }
   const newcomers = upserted
-    .filter(({ name }) => !resolveEntityId(store, name))
+    .filter(({ name }) => !idIn(name) && !resolveEntityId(store, name))
     .map(({ name, kind }) => ({ id: name, name, kind }))
+  const told = new Set(given.flatMap(op => Object.values(op).map(idIn)))
   const meant = (reference: string, kind: VaultEntityKind) => {
-    const [id] = /(?:person|org|project|tool):[^\s();]+/.exec(reference) ?? []
-    if (id && entityById(store, id)) return [id]
+    const id = idIn(reference)
+    if (id) return [id]
     const key = normalizeNameKey(reference)
     const isNamed = (...names: string[]) => names.some(name => normalizeNameKey(name) === key)
     if (about && isNamed(about.name, ...about.aliases)) return [about.id]
@@ -71,7 +76,10 @@ function withKnownContacts(given: readonly VaultOp[], store: VaultStore, about?:
         (kinds.get(key) ?? kind) === 'person' ? [...contacts, ...newcomers].filter(isFirstName) : [],
       ].find(({ length }) => length > 0) ?? []
     const ofKind = called.filter(each => each.kind === kind)
-    return (ofKind.length > 0 ? ofKind : called).map(each => each.id)
+    const ids = (ofKind.length > 0 ? ofKind : called).map(each => each.id)
+    // a reply may give the id once, and then go on with the name
+    const [known, another] = ids.filter(id => told.has(id))
+    return known && !another ? [known] : ids
   }
   const unclear = new Set<string>()
   const ops = given.flatMap(op => {
