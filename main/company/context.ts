@@ -19,7 +19,7 @@ export async function refreshingMe<Result extends { ok: boolean }>(
   change: Promise<Result>,
 ): Promise<Result> {
   const result = await change
-  if (result.ok) await identity.refreshMeAfterAdminChange()
-  else void identity.refresh()
+  const read = identity.refresh()
+  if (result.ok) await read
   return result
 }

@@ -36,11 +36,6 @@ export class CompanyIdentity {
     return (await (force ? this.refresh() : this.#read(0))) ?? this.#me
   }
 
-  async refreshMeAfterAdminChange(): Promise<void> {
-    const me = await this.#read(Infinity)
-    if (me) this.#onChange(me)
-  }
-
   /**
    * For when it matters that roles, defaults and the membership itself change elsewhere. Asks again unless it was asked
    * at `since` or later. Null without an answer.

@@ -102,10 +102,10 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
   ): Promise<void> {
     if (!userId) return
     const isOwn = userId === scope.userId
-    const isNew = !accessLike?.includes(meetingId)
-    const me = isOwn && isNew ? identity.knownMember : null
-    const isNobodyElses = accessLike?.length === 0
-    const promised = isNobodyElses ? ONLY_ME : me ? choiceForNewMeetings(me, chosen) : undefined
+    // one that goes up again keeps its readers
+    const me = isOwn && !accessLike?.includes(meetingId) ? identity.knownMember : null
+    const known = me ? choiceForNewMeetings(me, chosen) : undefined
+    const promised = accessLike?.length === 0 ? ONLY_ME : known
     const plan =
       promised && chosen && !accessLike
         ? { choice: promised }

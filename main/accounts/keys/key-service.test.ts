@@ -620,6 +620,9 @@ test('an account that was made with Google gets its first password without an ea
   await app.auth.changePassword(ANN, '', 'first password')
   expect(app.keys.status().hasPasswordWrap).toBe(true)
   await expect(app.auth.changePassword(ANN, '', 'second password')).rejects.toThrow('Current password')
+  const other = start()
+  await other.auth.signIn(ANN, 'first password')
+  expect(other.keys.isUnlocked()).toBe(true)
 })
 
 test('a change whose answer got lost counts as made, or nothing is claimed', async () => {

@@ -16,13 +16,13 @@ export const keyModes = {
     'Zero-access encryption is on. Only you can open the synced copies of your meetings. The meeting folders on this computer are not encrypted.',
   zaSwitchTitle: 'Zero-access encryption',
   zaSwitchDesc:
-    'Turn this on if you want to be the only one who can open the synced copies of your meetings. Tavrine can no longer help you get back in, so you will save a recovery code.',
+    'Turn this on if you want to be the only one who can open the synced copies of your meetings. Tavrine can then no longer help you get back in, so you will save a recovery code.',
   zaSwitchOffDesc: 'Turn this off and Tavrine can help you get back in after a forgotten password.',
   zaTurnOn: 'Turn on',
   zaTurnOff: 'Turn off',
   zaExplainTitle: 'Turn on zero-access encryption?',
   zaExplainBody:
-    'Right now Tavrine keeps an encrypted backup, so your meetings still open after a password reset or on a new computer. Zero-access encryption deletes that backup, and only you can open the synced copies. You will get a recovery code to save. Never lose it: there may be no other way to open them, and Tavrine cannot help.',
+    'Right now Tavrine keeps an encrypted backup, so your meetings still open after a password reset or on a new computer. Zero-access encryption deletes that backup, and only you can open the synced copies. You will get a recovery code to save. Never lose it: there may be no other way to open your meetings, and Tavrine cannot help.',
   zaExplainFromNow: 'This applies from the moment you turn it on.',
   zaExplainContinue: 'Continue',
   zaCancel: 'Cancel',
