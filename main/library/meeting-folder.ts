@@ -10,6 +10,9 @@ import { type Replacement, readJson } from '../basics/atomic-file.ts'
 import { mainText } from '../texts/main-text.ts'
 import { AUDIO_EXTENSIONS, VIDEO_EXTENSIONS } from './media-format.ts'
 
+/** In the save folder. */
+export const TRASH_FOLDER = 'Tavrine Trash'
+
 /** Null while there is only the placeholder. */
 export function writtenSummary(summary: string | null): string | null {
   return hasSummaryPlaceholder(summary ?? '') ? null : summary

@@ -7,7 +7,7 @@ import { isRecord } from '../../common/values.ts'
 import { keepCopy, type Replacement, readJson, readJsonFile, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { SingleFlight } from '../basics/single-flight.ts'
-import { exists, indexEntry, isGone, readMetadata } from './meeting-folder.ts'
+import { exists, indexEntry, isGone, readMetadata, TRASH_FOLDER } from './meeting-folder.ts'
 
 type Entries = MeetingIndexEntry[]
 type UserId = string | null
@@ -15,6 +15,8 @@ type UserId = string | null
 const LEGACY_INDEX = 'meetings-index.json'
 /** How many files are read at once when many folders are looked through. */
 const BATCH = 64
+/** Meetings may lie in the save folder itself, below a year, and below a month of it. */
+const SORTED_DEPTH = 3
 
 /**
  * The lists of meetings, one file an account; null is the list of whoever isn't signed in. Reading takes no
@@ -200,15 +202,25 @@ export async function inBatches<T, R>(items: readonly T[], work: (item: T) => R 
   return results
 }
 
-/** By name, so that a meeting comes before the copies that a file manager made of it. */
+/**
+ * Also in folders into which the user sorted meetings. By depth and name, so that a meeting comes before the copies that
+ * a file manager made of it.
+ */
 async function unlistedFolders(parent: string, entries: Entries): Promise<string[]> {
-  const listed = new Set(entries.map(row => row.folder_path))
+  const skipped = new Set([join(parent, TRASH_FOLDER), ...entries.map(row => row.folder_path)])
+  const unlisted: string[] = []
+  let level = [parent]
+  for (let depth = 0; depth < SORTED_DEPTH; depth++) {
+    level = (await inBatches(level, foldersIn)).flat().filter(folder => !skipped.has(folder))
+    unlisted.push(...level)
+  }
+  return unlisted
+}
+
+async function foldersIn(parent: string): Promise<string[]> {
   const children = await readdir(parent, { withFileTypes: true }).catch(() => [])
-  return children
-    .filter(child => child.isDirectory())
-    .map(child => join(parent, child.name))
-    .filter(folder => !listed.has(folder))
-    .sort()
+  const folders = children.filter(child => child.isDirectory() && !child.name.startsWith('.'))
+  return folders.map(({ name }) => join(parent, name)).sort()
 }
 
 async function entryOfFolder(

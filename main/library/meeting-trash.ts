@@ -8,10 +8,9 @@ import { checkedAccountId } from '../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
-import { diskAway, exists, isGone, readMetadata, removeMeetingFiles } from './meeting-folder.ts'
+import { diskAway, exists, isGone, readMetadata, removeMeetingFiles, TRASH_FOLDER } from './meeting-folder.ts'
 import type { RecordingService } from './recording-service.ts'
 
-const TRASH_FOLDER = 'Tavrine Trash'
 const TRASH_DAYS = 30
 
 interface TrashEntry extends Omit<TrashListItem, 'days_left'> {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setLineSpeaker, setLineText } from '../../common/transcript/transcript-edit.ts'
 import {
@@ -54,6 +54,34 @@ test('a meeting arrives with its recording and its later edits, and then nothing
     [],
   )
 })
+
+test.each(['', ' after a restart'])(
+  'a meeting whose folder was deleted by hand comes back%s, and one that was sorted elsewhere stays there',
+  async when => {
+    const { a, device, audio, router } = await twoDevicesWithAMeeting()
+    for (const id of ['m2', 'm3']) await a.saveMeeting(id, id)
+    await a.syncMeetings()
+    a.state.isLocked = true
+    const unsent = await a.saveMeeting('unsent', 'Unsent')
+    const folderOf = async (id: string) => (await a.recordings.getMeetingFolderPath(id)) ?? ''
+    rmSync(await folderOf('m1'), { recursive: true })
+    rmSync(unsent, { recursive: true })
+    const sorted = join(a.userData, 'meetings', '2026', 'March', 'Board')
+    mkdirSync(dirname(sorted), { recursive: true })
+    renameSync(await folderOf('m2'), sorted)
+    a.state.isLocked = false
+    if (when) await a.close()
+    const later = when ? device('a') : a
+    await later.syncMeetings()
+    expect(await later.titles()).toEqual(['Budget', 'Unsent', 'm2', 'm3'])
+    expect((await audioOf(later, 'm1')).equals(audio)).toBe(true)
+    expect((await later.recordings.getMeetingData('m2'))?.utterances).toHaveLength(1)
+    expect(await later.recordings.getMeetingFolderPath('m2')).toBe(sorted)
+    router.requests.length = 0
+    await later.syncMeetings()
+    expect(router.requests.filter(({ path }) => path.includes('select=*'))).toEqual([])
+  },
+)
 
 test('every device knows whose voice came first', async () => {
   const { device } = await backendWithDevices()

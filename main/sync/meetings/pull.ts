@@ -1,10 +1,12 @@
+import { readdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { PullResult } from '../../../bridge/sync.ts'
 import { DAY_MS } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { messageOf } from '../../../common/values.ts'
 import { isUntitled } from '../../library/cloud-copies.ts'
-import { exists, readMetadata } from '../../library/meeting-folder.ts'
+import { exists, isGone, readMetadata } from '../../library/meeting-folder.ts'
 import { inBatches } from '../../library/meeting-index.ts'
 import { applyRow } from './apply-row.ts'
 import type { ListedRow } from './meeting-table.ts'
@@ -88,9 +90,23 @@ async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): 
       ghosts.set(id, metadata?.ghost_checked_at)
   })
   await setImmediate()
+  const gone = await removedFolders(local)
   // the rows of found meetings are read once, to learn what they lack
-  const versions = local.map(({ id, found }) => [id, found ? undefined : session.syncedAt.get(id)] as const)
+  const versions = local.map(
+    ({ id, found, folder_path }) =>
+      [id, found || gone.has(folder_path) ? undefined : session.syncedAt.get(id)] as const,
+  )
   return { syncedAt: new Map(versions), ghosts }
+}
+
+/** Deleted or moved by hand. A folder is read once for all the meetings in it. */
+async function removedFolders(local: MeetingIndexEntry[]): Promise<Set<string>> {
+  const folders = new Set(local.map(({ folder_path }) => folder_path))
+  for (const parent of new Set(Array.from(folders, dirname)))
+    for (const name of await readdir(parent).catch(() => [])) folders.delete(join(parent, name))
+  const missing = [...folders]
+  const areGone = await inBatches(missing, isGone)
+  return new Set(missing.filter((_, i) => areGone[i]))
 }
 
 /** A local meeting whose disk is away can't take its row in, and every pull would fetch that again. */
@@ -102,7 +118,8 @@ async function withoutUnreachable(
   const folders = new Map(local.map(({ id, folder_path }) => [id, folder_path]))
   const canTakeIn = await inBatches(ids, async id => {
     const folder = folders.get(id)
-    return !folder || (await exists(folder)) || (await library.meetingFolder(id)) !== null
+    if (!folder || (await exists(folder)) || (await isGone(folder))) return true
+    return (await library.meetingFolder(id)) !== null
   })
   return ids.filter((_, i) => canTakeIn[i])
 }
