@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { applyVaultOps, VaultDraft } from '../../common/identity/apply-vault-op.ts'
+import { isJobAttribute } from '../../common/identity/entities.ts'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
@@ -10,14 +11,11 @@ import type { IdentityStore, MemoryBridge } from './ports.ts'
 import { LEGACY_FILE, readVaultFile, removeVaultCopies, vaultFileName, writeVaultFile } from './vault-file.ts'
 
 /** Written to the file while the memory can't be opened, this would be gone once it is open again. */
-const KEPT_IN_MEMORY: ReadonlyArray<VaultOp['op']> = [
-  'setFact',
-  'deleteFact',
-  'addRelationship',
-  'deleteRelationship',
-  'addNote',
-  'setNote',
-]
+function isKeptInMemory(op: VaultOp): boolean {
+  if (op.op === 'setAttribute' || op.op === 'deleteAttribute') return isJobAttribute(op.key)
+  const records = ['setFact', 'deleteFact', 'addRelationship', 'deleteRelationship', 'addNote', 'setNote']
+  return records.includes(op.op)
+}
 
 interface VaultManagerDeps {
   userData: string
@@ -102,7 +100,7 @@ export class VaultManager {
     scope = this.account(),
   ): Promise<{ store: VaultStore; changes: string[]; savedOps: VaultOp[] }> {
     const failure = await this.whenMemoryOpen()
-    if (failure && ops.some(({ op }) => KEPT_IN_MEMORY.includes(op))) throw failure
+    if (failure && ops.some(isKeptInMemory)) throw failure
     return this.#locked(scope, async before => {
       const memory = this.bridge(scope)
       const { identityOps, memoryOps } = memory?.splitLegacyOps(before, ops) ?? {
