@@ -73,6 +73,18 @@ describe('answers without the memory database', () => {
     expect(await ask(question)).toMatchObject({ display: 'Fine.', appliedOps: changes.length, changes })
   })
 
+  test('of two people of one name, neither gets what the reply tells of that name alone', async () => {
+    const { ask, replies, vault } = openChat()
+    const uri = { op: 'upsertEntity', kind: 'person', name: 'Uri Katz' } as const
+    await vault.applyEdit([uri, { ...uri, another: true }])
+    const role = (entity: string) => ({ op: 'setAttribute', entity, key: 'role', value: 'CFO' })
+    replies.push(`Noted.${opsBlock(role('Uri Katz'))}`)
+    expect(await ask('Uri Katz is CFO now')).toMatchObject({ savedOps: [], refusedOps: [role('Uri Katz')] })
+    replies.push('[]', `Noted.${opsBlock(role('person:uri-katz-2'))}`)
+    expect(await ask('Uri Katz of Silva is CFO now')).toMatchObject({ savedOps: [role('Uri Katz')] })
+    expect((await vault.getStore()).entities['person:uri-katz-2']?.attributes).toEqual({ role: 'CFO' })
+  })
+
   test.each([
     [
       "Can you change Dana's role to COO?",

@@ -1,6 +1,7 @@
 import type { HomeAnswer, VaultAskRequest } from '../../../common/home-chat.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { type MessageContext, opMatchesUserMessage } from '../model/grounding.ts'
+import { withKnownContacts, withNames } from '../model/known-contacts.ts'
 import { splitVaultOps } from '../model/model-ops.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { lastTurns } from './conversation.ts'
@@ -46,9 +47,17 @@ export class HomeChat {
       const { grounded = [], refused = [] } = Object.groupBy(signal.aborted ? [] : ops, op =>
         opMatchesUserMessage(op, request.question, said) ? 'grounded' : 'refused',
       )
+      const { clear, unclear } = withKnownContacts(grounded, said.store)
       const { changes, savedOps } =
-        grounded.length > 0 ? await vault.applyRouted(grounded, 'chat', scope) : { changes: [], savedOps: [] }
-      return { ...extras, display, appliedOps: changes.length, changes, savedOps, refusedOps: refused }
+        clear.length > 0 ? await vault.applyRouted(clear, 'chat', scope) : { changes: [], savedOps: [] }
+      return {
+        ...extras,
+        display,
+        appliedOps: changes.length,
+        changes,
+        savedOps: withNames(savedOps, said.store),
+        refusedOps: [...refused, ...unclear.map(({ op }) => op)],
+      }
     } catch (error) {
       throwIfAccountChanged(scope)
       throw error

@@ -31,7 +31,7 @@ export const VAULT_OPS_EXAMPLE = [
 ].join('\n')
 
 export const VAULT_OPS_RULE =
-  'Allowed ops: upsertEntity {kind,name,aliases?,attributes?} with the kind "person", "org", "project" or "tool", setAttribute {entity,key,value,kind?}, setFact {subject,predicate,object}, addRelationship {from,to,type}, addNote {entity,note}, setProfile {profile:{name?,role?,org?,about?}}. Use names for entity references, and "self" for the user. What the user says about themself goes into setProfile, never into a person of their name, with their company as an organisation. Create new people and organisations with upsertEntity in the same block.'
+  'Allowed ops: upsertEntity {kind,name,aliases?,attributes?} with the kind "person", "org", "project" or "tool", setAttribute {entity,key,value,kind?}, setFact {subject,predicate,object}, addRelationship {from,to,type}, addNote {entity,note}, setProfile {profile:{name?,role?,org?,about?}}. Use names for entity references, the id for somebody whose name is listed with one, and "self" for the user. What the user says about themself goes into setProfile, never into a person of their name, with their company as an organisation. Create new people and organisations with upsertEntity in the same block.'
 
 export const ONBOARDING_RULE =
   "The user's contacts are still empty. When the user describes their world, organise it: setProfile for the user, an upsertEntity (with the role) for each person, an upsertEntity for each company, and addRelationship from people to their organisations. Keep to the people and organisations of the user's own world."

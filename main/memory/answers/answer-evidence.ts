@@ -156,11 +156,13 @@ function briefsBlock(
   contacts: readonly KnownContact[],
 ): string {
   const lines = entities
-    .flatMap(({ candidates }) => candidates.slice(0, 3))
-    .map(({ entityId, name, lastMetAt }) => {
+    .flatMap(({ candidates }) =>
+      candidates.slice(0, 3).map(each => ({ ...each, id: candidates.length > 1 && ` (${each.entityId})` })),
+    )
+    .map(({ entityId, id, name, lastMetAt }) => {
       const identity = personIdentityLine(read, entityId)
       const parts = [
-        `- ${name}${identity ? `: ${identity}` : ''}`,
+        `- ${name}${id || ''}${identity ? `: ${identity}` : ''}`,
         relationToUser(read, entityId).line,
         lastMetAt && `last met ${dayOf(lastMetAt)}`,
         contacts.find(({ id }) => id === entityId)?.details,

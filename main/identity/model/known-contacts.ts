@@ -1,0 +1,78 @@
+import { nameWords, normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { canonicalRelationType } from '../../../common/identity/relations.ts'
+import { entityById, resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import {
+  SELF_ID,
+  type VaultEntity,
+  type VaultEntityKind,
+  type VaultStore,
+} from '../../../common/identity/vault-store.ts'
+import { relationTargetKind } from '../../../common/memory/predicates.ts'
+
+function mapReferences(op: VaultOp, map: (reference: string, field: string) => string): VaultOp {
+  const fields = Object.entries(op).map(([field, value]) => {
+    const isReference = ['name', 'entity', 'subject', 'from', 'to'].includes(field)
+    return [field, isReference ? map(value, field) : value]
+  })
+  return Object.fromEntries(fields)
+}
+
+/** For showing them. */
+export const withNames = (ops: readonly VaultOp[], store: VaultStore) =>
+  ops.map(op => mapReferences(op, reference => entityById(store, reference)?.name ?? reference))
+
+/**
+ * Refers to contacts by id, since two may share a name. `about` is the one whose note it is. "Lea" is the only Lea among
+ * the contacts and the reply's newcomers, and a company of that name is none of them. What tells of a name that may mean
+ * several is `unclear`.
+ */
+export function withKnownContacts(given: readonly VaultOp[], store: VaultStore, about?: VaultEntity) {
+  const contacts = Object.values(store.entities).filter(({ archived }) => !archived)
+  const upserted = given.filter(op => op.op === 'upsertEntity')
+  const kinds = new Map(upserted.map(({ name, kind }) => [normalizeNameKey(name), kind]))
+  const idIn = (reference: unknown) => {
+    const [id] = /(?:person|org|project|tool):[^\s();]+/.exec(String(reference)) ?? []
+    return id && entityById(store, id) ? id : null
+  }
+  const newcomers = upserted
+    .filter(({ name }) => !idIn(name) && !resolveEntityId(store, name))
+    .map(({ name, kind }) => ({ id: name, name, kind }))
+  const told = new Set(given.flatMap(op => Object.values(op).map(idIn)))
+  const meant = (reference: string, kind: VaultEntityKind) => {
+    const id = idIn(reference)
+    if (id) return [id]
+    const key = normalizeNameKey(reference)
+    const isNamed = (...names: string[]) => names.some(name => normalizeNameKey(name) === key)
+    if (about && isNamed(about.name, ...about.aliases)) return [about.id]
+    const isFirstName = ({ kind, name }: { kind: VaultEntityKind; name: string }) =>
+      kind === 'person' && nameWords(name)[0] === key && !isNamed(name)
+    const called =
+      [
+        contacts.filter(({ name }) => isNamed(name)),
+        contacts.filter(({ aliases }) => isNamed(...aliases)),
+        (kinds.get(key) ?? kind) === 'person' ? [...contacts, ...newcomers].filter(isFirstName) : [],
+      ].find(({ length }) => length > 0) ?? []
+    const ofKind = called.filter(each => each.kind === kind)
+    const ids = (ofKind.length > 0 ? ofKind : called).map(each => each.id)
+    // a reply may give the id once, and then go on with the name
+    const [known, another] = ids.filter(id => told.has(id))
+    return known && !another ? [known] : ids
+  }
+  const unclear: Array<{ op: VaultOp; name: string }> = []
+  const clear = given.flatMap(op => {
+    let shared: string | undefined
+    const settled = mapReferences(op, (reference, field) => {
+      const isTarget = field === 'to' && op.op === 'addRelationship'
+      const kind = isTarget ? relationTargetKind(canonicalRelationType(op.type).type) : 'person'
+      const [id = reference, another] = meant(reference, 'kind' in op && op.kind ? op.kind : kind)
+      if (another) shared = reference
+      // the id would become one of the user's names
+      return id === SELF_ID ? store.entities[SELF_ID]!.name : id
+    })
+    if (!shared) return settled
+    unclear.push({ op, name: shared })
+    return []
+  })
+  return { clear, unclear }
+}
