@@ -17,9 +17,9 @@ import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from 
 import { durationText, renderObsidianNote } from './meeting-note.ts'
 import { addPersonMeetingLink } from './person-note.ts'
 import {
+  forEachNote,
   hashOf,
   meetingNotesIn,
-  notesIn,
   readNote,
   readWritten,
   saveWritten,
@@ -237,12 +237,12 @@ const linkTo = ({ name, title }: WrittenNote) =>
 /** Leads all links to the new name, as the notes app does when its user renames a note. */
 async function followRenamed(vault: string, before: WrittenNote, now: WrittenNote): Promise<void> {
   const target = new RegExp(`(\\[\\[(?:[^[\\]|#\\n]*/)?)${escapeRegExp(before.name)}(?=[\\]|#])`, 'g')
-  for await (const { path, text } of notesIn(vault)) {
-    if (!text.includes(before.name)) continue
+  await forEachNote(vault, async (path, text) => {
+    if (!text.includes(before.name)) return
     // a link that the user wrote keeps its words
     const linked = text
       .replaceAll(linkTo(before), () => linkTo(now))
       .replace(target, (_, opening) => opening + now.name)
     await writeIfChanged(path, text, linked)
-  }
+  })
 }

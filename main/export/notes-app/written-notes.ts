@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import { fieldsOf, listOf, parseJson } from '../../../common/values.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
 import { checkMeetingId } from '../../library/meeting-id.ts'
+import { inBatches } from '../../library/meeting-index.ts'
 import { meetingIdOf } from './meeting-note.ts'
 
 /** What the export knows of a note that it wrote. */
@@ -35,14 +36,21 @@ export async function saveWritten(vault: string, meetingId: string, written: Wri
   await writeIfChanged(path, await readNote(path), JSON.stringify(written))
 }
 
-/** Every note of the vault but those in hidden folders, where notes apps keep their own and what was deleted. */
-export async function* notesIn(folder: string): AsyncGenerator<{ path: string; text: string }> {
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-    const path = join(folder, entry.name)
-    if (entry.name.startsWith('.')) continue
-    if (entry.isDirectory()) yield* notesIn(path)
-    else if (entry.name.endsWith('.md')) yield { path, text: await readFile(path, 'utf8').catch(() => '') }
-  }
+/** Reads every note but those in hidden folders, where notes apps keep their own and what was deleted. */
+export async function forEachNote(
+  vault: string,
+  work: (path: string, text: string) => unknown,
+): Promise<void> {
+  const paths: string[] = []
+  const folders = [vault]
+  for (const folder of folders)
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      if (entry.name.startsWith('.')) continue
+      const path = join(folder, entry.name)
+      if (entry.isDirectory()) folders.push(path)
+      else if (entry.name.endsWith('.md')) paths.push(path)
+    }
+  await inBatches(paths, async path => work(path, await readFile(path, 'utf8').catch(() => '')))
 }
 
 /**
@@ -51,10 +59,10 @@ export async function* notesIn(folder: string): AsyncGenerator<{ path: string; t
  */
 export async function meetingNotesIn(vault: string): Promise<Map<string, string>> {
   const names = new Map<string, string>()
-  for await (const { path, text } of notesIn(vault)) {
+  await forEachNote(vault, (path, text) => {
     const meetingId = meetingIdOf(text)
     if (meetingId) names.set(meetingId, basename(path, '.md'))
-  }
+  })
   return names
 }
 
