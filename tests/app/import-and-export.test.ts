@@ -223,13 +223,14 @@ describe('minutes', () => {
   })
 })
 
-test('a connected notes folder gets each new meeting by itself', async () => {
+test('a connected notes folder gets each new meeting once it has its summary', async () => {
   const note = join(chosen('vault'), 'People', 'Ken.md')
   mkdirSync(dirname(dirname(note)))
   await button('Settings').click()
   await button('Connect Obsidian vault').click()
   await button('Disconnect').waitFor()
-  await saveMeeting(app.page, 'Budget', 0, [['Ken', 'It is tight.']])
+  const id = await saveMeeting(app.page, 'Budget', 0, [['Ken', 'It is tight.']])
+  await app.page.evaluate(id => pellwyn.summary.generate(id), id)
   await vi.waitFor(() => expect(readFileSync(note, 'utf8')).toContain('Budget|Budget]]'), 10_000)
   await button('Sync all now').click()
   await app.page.getByText('Synced 2 · skipped 4').waitFor()
