@@ -20,6 +20,12 @@ async function follow(...organisations: string[]) {
       entityPage(ctx.readCtx(), id, [])!.employment.map(({ orgName, role, validTo, current }) =>
         [role, orgName, current ? 'now' : validTo].join(', '),
       ),
+    undoLast: () =>
+      undo(ctx, {
+        undoToken: memory.db.scalar<string>(
+          `SELECT undo_token FROM audit WHERE undo_token IS NOT NULL AND actor = 'user' ORDER BY id DESC`,
+        )!,
+      }),
     async acceptAll() {
       while (pending().length > 0) await decide(pending()[0]!.action)
     },
@@ -62,7 +68,7 @@ test.each<[string, Said[]]>([
     ],
   ],
 ])('a promotion that is told %s is asked about once, and then holds', async (_, told) => {
-  const { hold, readAgain, summaries, decide, card, employments, items } = await follow(OSTRAVA)
+  const { hold, readAgain, summaries, decide, undoLast, card, employments, items } = await follow(OSTRAVA)
   await hold('one', 1, SALES)
   await hold('two', 5, ...told)
   const asked = ['Daniel Novak role: managing director (was sales manager)']
@@ -77,6 +83,8 @@ test.each<[string, Said[]]>([
   await readAgain('one', SALES)
   expect([summaries(), card(), employments()]).toEqual(after)
   expect(items()).toHaveLength(1)
+  await undoLast()
+  expect([summaries(), card()]).toEqual([[], { role: 'sales manager', org: OSTRAVA }])
 })
 
 test('other words for the same role ask nothing, and a meeting that is read late doesn’t bring back the former one', async () => {
@@ -144,19 +152,13 @@ test('a job at a firm that nobody knows yet waits once, with the role that any m
 })
 
 test('a second job stands beside the first, and each change can be taken back', async () => {
-  const { ctx, db, hold, decide, card, employments } = await follow(OSTRAVA, 'Brix')
+  const { hold, decide, undoLast, card, employments } = await follow(OSTRAVA, 'Brix')
   await hold('one', 1, SALES)
   await hold('two', 5, [
     'Daniel Novak',
     'I also sit on the board of Brix',
     ...works('Daniel Novak', 'Brix', { role: 'board member' }),
   ])
-  const undoLast = () =>
-    undo(ctx, {
-      undoToken: db.scalar<string>(
-        'SELECT undo_token FROM audit WHERE undo_token IS NOT NULL ORDER BY id DESC',
-      )!,
-    })
   const before = [card(), employments()]
   await decide('create_relation')
   const both = [

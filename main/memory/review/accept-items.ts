@@ -56,6 +56,9 @@ export function acceptSupersedeItem(decided: Decided): void {
     targetId: row.id,
     before,
     after: { statement: row.statement },
+    // one that was known before stays
+    undo:
+      row.proposal_id === decided.proposal.id ? { kind: 'delete_item', payload: { id: row.id } } : undefined,
   })
 }
 

@@ -144,6 +144,7 @@ export function startJob(
     objectText: role,
     validFrom: since,
     observedAt: toldAt ?? nowIso(),
+    sourceMeetingId: evidence[0]?.meetingId,
     confidence: job.confidence,
     createdBy: job.created_by,
     proposalId: job.proposal_id,

@@ -98,6 +98,7 @@ function moveRole(db: MemoryDb, job: RelationRow): void {
     const item = insertRole(db, {
       ...{ id: itemId, subjectId, objectText: role, origin, confidence, createdBy, status: 'active' },
       sticky: Boolean(job.sticky),
+      sourceMeetingId: told[0]?.meetingId,
       observedAt: (job.sticky ? null : told[0]?.meetingDate) ?? job.updated_at,
     })
     addItemEvidence(db, item, told)
