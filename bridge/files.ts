@@ -7,6 +7,7 @@ import type {
   Utterance,
 } from '../common/meeting.ts'
 import type { MeetingText } from '../common/transcript/meeting-text.ts'
+import type { TranscriptEdit } from '../common/transcript/transcript-edit.ts'
 import { request, send } from './contract.ts'
 
 /** Without a recording the crash-safe copy on disk is taken; the video is a file of the same place. */
@@ -40,11 +41,9 @@ export const files = {
   deleteMeeting: request<[meetingId: string]>(),
   updateMeetingTitle: request<[meetingId: string, title: string]>(),
   updateSpeakerLabel: request<[meetingId: string, speakerId: number, label: string]>(),
-  /**
-   * What the user corrected. A line without `words` keeps those that are stored in its place. `shown` are the lines
-   * before; if a sync has replaced them since, its lines are kept beside the corrected ones.
-   */
-  updateTranscript: request<[...ReplaceTranscript, shown?: StoredLine[]]>(),
+  /** What the user corrects, in the lines as they are stored by now. */
+  correctTranscript: request<[meetingId: string, edit: TranscriptEdit]>(),
+  updateTranscript: request<ReplaceTranscript>(),
   /**
    * What a run found; the meeting's folder keeps a copy of the transcript before. Refused with "no improvement
    * found" when the new lines tell the speakers apart worse, unless the user `accepted` that. `shown` are the

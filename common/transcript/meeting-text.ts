@@ -33,36 +33,3 @@ export function haveSameWording(a: readonly StoredLine[], b: readonly StoredLine
     })
   )
 }
-
-/** Gives corrected lines their words back; those of a line that changed its speaker follow it. */
-export function withStoredWords(lines: StoredLine[], stored: StoredLine[]): StoredLine[] {
-  return lines.map((line, i) => {
-    const { start, end, words, speaker_id } = stored[i] ?? {}
-    if (line.words || !words || start !== line.start || end !== line.end) return line
-    const speaker = line.speaker_id
-    return { ...line, words: speaker === speaker_id ? words : words.map(word => ({ ...word, speaker })) }
-  })
-}
-
-/**
- * Corrected lines together with what became of the others since the user saw them as `shown`. `isConflict` when one line
- * was changed by both. Null when lines came or went, so that nothing tells which belong together.
- */
-export function withOtherCorrections(
-  lines: StoredLine[],
-  shown: StoredLine[],
-  stored: StoredLine[],
-): { lines: StoredLine[]; isConflict: boolean } | null {
-  const haveSameTimes = (others: StoredLine[]) =>
-    others.length === shown.length &&
-    others.every(({ start, end }, i) => start === shown[i]?.start && end === shown[i]?.end)
-  if (!haveSameTimes(lines) || !haveSameTimes(stored)) return null
-  let isConflict = false
-  const united = lines.map((line, i) => {
-    const [seen, other] = [shown[i] as StoredLine, stored[i] as StoredLine]
-    if (haveSameWording([line], [seen])) return other
-    isConflict ||= !haveSameWording([other], [seen]) && !haveSameWording([other], [line])
-    return line
-  })
-  return { lines: united, isConflict }
-}

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { StoredLine } from '../meeting.ts'
 import {
   correctLine,
-  correctSeenLine,
   countTranscriptMatches,
+  editTranscript,
   hasWordEdges,
   previewTranscriptReplace,
   replaceInTranscript,
@@ -49,14 +49,12 @@ test('a line that was replaced while the user corrected it is found by its time,
   const seen = line('Good', 0, { start: 5, end: 7 })
   const other = line('Another line')
   const elsewhere = { ...seen, text: 'God', textEdited: true }
-  const correct = (now: StoredLine, text: string) => correctSeenLine([other, now], [me], seen, { text })
-  expect(correct(elsewhere, 'Gold')).toMatchObject({
-    lines: [other, { text: 'Gold' }],
-    before: [other, { text: 'Good' }],
-  })
-  expect(correct(elsewhere, 'Good')).toBeNull()
-  expect(correct({ ...seen, end: 6 }, 'Gold')).toBeUndefined()
-  expect(correctSeenLine([elsewhere, elsewhere], [me], seen, { text: 'Gold' })).toBeUndefined()
+  const correct = (now: StoredLine[], text: string) =>
+    editTranscript(now, [me], { seen, correction: { text } })
+  expect(correct([other, elsewhere], 'Gold')).toMatchObject({ lines: [other, { text: 'Gold' }] })
+  expect(correct([other, elsewhere], 'Good')).toBeNull()
+  expect(correct([{ ...seen, end: 6 }], 'Gold')).toBeUndefined()
+  expect(correct([elsewhere, elsewhere], 'Gold')).toBeUndefined()
 })
 
 test.each([

@@ -82,25 +82,28 @@ export function correctLine<Line extends StoredLine>(
   return corrected === lines ? null : { lines: corrected, speakers }
 }
 
+/** Null when nothing is different, and undefined when the line isn't there any more. */
+type EditedTranscript<Line> = { lines: Line[]; speakers: MeetingSpeaker[] } | null | undefined
+
 /**
  * `correctLine` for a line as the user saw it when they began: meanwhile another device may have corrected it, or a run
- * may have replaced the transcript. `before` has the line as it was seen. Undefined when the line isn't there any more.
+ * may have replaced the transcript.
  */
-export function correctSeenLine(
-  lines: StoredLine[],
+function correctSeenLine<Line extends StoredLine>(
+  lines: Line[],
   speakers: MeetingSpeaker[],
   seen: StoredLine,
   { text, ...correction }: LineCorrection,
-): { lines: StoredLine[]; speakers: MeetingSpeaker[]; before: StoredLine[] } | null | undefined {
+): EditedTranscript<Line> {
+  // what the user left as it was must not undo the other correction
+  const wished = text === seen.text ? undefined : text
+  if (wished === undefined && correction.speakerId === undefined) return null
   const sameTime = lines.flatMap((line, i) => (line.start === seen.start && line.end === seen.end ? i : []))
   const isUnchanged = (i: number) => lines[i]?.text === seen.text && lines[i]?.speaker_id === seen.speaker_id
   // lines without times of their own all have the same
   const index = sameTime.find(isUnchanged) ?? (sameTime.length === 1 ? sameTime[0] : undefined)
   if (index === undefined) return undefined
-  // what the user left as it was must not undo the other correction
-  const wished = text === seen.text ? undefined : text
-  const corrected = correctLine(lines, speakers, index, { ...correction, text: wished })
-  return corrected && { ...corrected, before: lines.with(index, seen) }
+  return correctLine(lines, speakers, index, { ...correction, text: wished })
 }
 
 export interface FindOptions {
@@ -180,4 +183,19 @@ export function replaceInTranscript<Line extends StoredLine>(
     )
   })
   return { utterances, replacements, changed }
+}
+
+/** What the user corrects in a transcript: one line, or words wherever they stand. */
+export type TranscriptEdit =
+  | { seen: StoredLine; correction: LineCorrection }
+  | { find: string; replacement: string; options: FindOptions }
+
+export function editTranscript<Line extends StoredLine>(
+  lines: Line[],
+  speakers: MeetingSpeaker[],
+  edit: TranscriptEdit,
+): EditedTranscript<Line> {
+  if ('seen' in edit) return correctSeenLine(lines, speakers, edit.seen, edit.correction)
+  const { utterances, changed } = replaceInTranscript(lines, edit.find, edit.replacement, edit.options)
+  return changed > 0 ? { lines: utterances, speakers } : null
 }

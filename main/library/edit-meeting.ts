@@ -9,9 +9,11 @@ import type {
 } from '../../common/meeting.ts'
 import { namedParticipants } from '../../common/speakers/speaker-labels.ts'
 import { haveSameWording } from '../../common/transcript/meeting-text.ts'
+import { editTranscript, type TranscriptEdit } from '../../common/transcript/transcript-edit.ts'
 import { generatePlainTextTranscript } from '../../common/transcript/transcript-text.ts'
 import { isRecord, jsonEqual } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'
+import { CodedError } from '../basics/requests.ts'
 import { mainText } from '../texts/main-text.ts'
 import { indexEntry, readRecord, realDurationForMobile, transcriptFiles } from './meeting-folder.ts'
 import type { Edit } from './meeting-register.ts'
@@ -57,6 +59,14 @@ export async function renamedSpeaker(
   }
 }
 
+export async function correctedTranscript(folder: string, edit: TranscriptEdit): Promise<Edit> {
+  const transcript = await readForEdit<TranscriptFile>(folder, 'transcript.json')
+  const { speakers = transcript.speakers ?? [] } = await readForEdit<MeetingMetadata>(folder, 'metadata.json')
+  const corrected = editTranscript(transcript.utterances ?? [], speakers, edit)
+  if (corrected === undefined) throw new CodedError('unexpected', 'the corrected line is gone')
+  return corrected ? replacedTranscript(folder, corrected, {}) : { files: [] }
+}
+
 export async function replacedTranscript(
   folder: string,
   given: { lines: readonly StoredLine[]; speakers: MeetingSpeaker[] },
@@ -69,10 +79,10 @@ export async function replacedTranscript(
   const others = other?.utterances ?? []
   const isReplaced = read && others.length > 0 && !haveSameWording(others, read.utterances)
   // who changed no line, but for instance counts the attempts at an empty transcript, must not beat who did
-  const isUntouched = isReplaced ? haveSameWording(given.lines, read.utterances) : isEmpty && !others.length
+  const isUntouched = isEmpty || (isReplaced && haveSameWording(given.lines, read.utterances))
   const lines = isUntouched ? others : given.lines
   const speakers =
-    isReplaced && isUntouched
+    isUntouched && others.length > 0
       ? (before.speakers ?? [])
       : withLatestNames(given.speakers, read?.metadata.speakers, before.speakers)
   const metadata = { ...before, ...patch, speakers }

@@ -102,15 +102,12 @@ test('a correction by hand may take a speaker the last line, and a run keeps wha
   const linked = { id: 1, label: 'Anna', entityId: 'person:anna' }
   const speakers = [{ id: 0, label: 'Me' }, linked]
   const folder = (await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, [
-    line(0),
     line(1),
+    line(0),
   ])) as string
   const read = async (name: string) => JSON.parse(await readFile(join(folder, name), 'utf8'))
-  const corrected = { ...line(0, 'Corrected'), textEdited: true }
-  // the page has heard neither of the name nor of the link
-  const shown = [speakers[0], { id: 1, label: 'Speaker 2' }, { id: 2, label: 'Speaker 3' }]
-  await files.updateTranscript!('m1', [corrected, line(0)], shown)
-  expect((await read('metadata.json')).speakers).toEqual([speakers[0], linked, shown[2]])
+  await files.correctTranscript!('m1', { seen: line(1), correction: { text: 'Corrected', speakerId: 0 } })
+  expect((await read('metadata.json')).speakers).toEqual(speakers)
   for (const text of ['First run', 'Second run']) await files.reprocessTranscript!('m1', [line(0, text)], [])
   const copies = ['', '-2', '-3'].map(
     async n => (await read(`transcript.pre-reprocess${n}.json`)).utterances[0],
@@ -122,31 +119,36 @@ test('a correction by hand may take a speaker the last line, and a run keeps wha
   ])
 })
 
-test('what a sync brought before the page heard of it is kept beside its correction', async () => {
-  const folder = (await files.saveMeeting!('m1', metadata('m1'), [line(0)])) as string
-  const stored = async () => JSON.parse(await readFile(join(folder, 'transcript.json'), 'utf8')).utterances
-  await library.recordings.updateTranscript('m1', [line(0, 'From elsewhere')], [])
-  // counts an attempt at lines that it believes to be missing
-  await files.updateTranscript!('m1', [], [], { rediarize_attempts: 1 }, [])
-  expect(await stored()).toMatchObject([{ text: 'From elsewhere' }])
-  await files.updateTranscript!('m1', [line(0, 'Corrected')], [], undefined, [line(0)])
-  expect(await stored()).toMatchObject([{ text: 'Corrected' }])
-  const [copy = '', ...others] = (await readdir(folder)).filter(name => name.includes('.replaced-'))
-  expect(others).toEqual([])
-  expect(await readFile(join(folder, copy), 'utf8')).toContain('From elsewhere')
+test('counting the attempts at missing lines costs none that came meanwhile', async () => {
+  const folder = (await files.saveMeeting!('m1', metadata('m1'), [line(0, 'From elsewhere')])) as string
+  await files.updateTranscript!('m1', [], [], { rediarize_attempts: 1 })
+  const stored = JSON.parse(await readFile(join(folder, 'transcript.json'), 'utf8')).utterances
+  expect(stored).toMatchObject([{ text: 'From elsewhere' }])
 })
 
-test('corrections of different lines are united, also from a page that has not heard of the other', async () => {
-  const lines = [line(0, 'One'), line(0, 'Two'), line(0, 'Three')]
+test('a correction changes its line alone, whatever the page knew of the others', async () => {
+  const word = { word: 'Two', speaker: 0 } as NonNullable<StoredLine['words']>[number]
+  const lines = [line(0, 'One'), { ...line(0, 'Two'), words: [word] }, line(0, 'Three carier')]
   const speakers = [{ id: 0, label: 'Me' }]
   const added = { id: 1000, label: 'Speaker 2' }
   const folder = (await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, lines)) as string
-  await library.recordings.updateTranscript('m1', lines.with(0, line(1000, 'First')), [...speakers, added])
-  await files.updateTranscript!('m1', lines.with(2, line(0, 'Third')), speakers, undefined, lines)
+  await library.recordings.updateTranscript('m1', lines.with(0, line(1000, 'First carier')), [
+    ...speakers,
+    added,
+  ])
+  await Promise.all([
+    files.correctTranscript!('m1', { seen: line(0, 'Two'), correction: { text: 'Second' } }),
+    files.correctTranscript!('m1', { find: 'carier', replacement: 'carrier', options: {} }),
+  ])
   const stored = JSON.parse(await readFile(join(folder, 'transcript.json'), 'utf8'))
-  expect(stored.utterances).toMatchObject([line(1000, 'First'), line(0, 'Two'), line(0, 'Third')])
+  expect(stored.utterances).toMatchObject([
+    line(1000, 'First carrier'),
+    { ...line(0, 'Second'), words: [word], textEdited: true },
+    line(0, 'Three carrier'),
+  ])
   expect(stored.speakers).toEqual([...speakers, added])
-  expect((await readdir(folder)).filter(name => name.includes('.replaced-'))).toEqual([])
+  const gone = { seen: line(0, 'Four'), correction: { text: 'Fourth' } }
+  await expect(files.correctTranscript!('m1', gone)).rejects.toThrow('the corrected line is gone')
 })
 
 test('an empty transcript that stays empty counts as no change of the lines', async () => {
@@ -180,24 +182,22 @@ test.each([
 
 test('a run that was started right after a correction keeps it in its copy', async () => {
   const folder = (await files.saveMeeting!('m1', metadata('m1'), [line(0)])) as string
-  void files.updateTranscript!('m1', [line(0, 'Corrected')], [])
+  void files.correctTranscript!('m1', { seen: line(0), correction: { text: 'Corrected' } })
   await files.reprocessTranscript!('m1', [line(0, 'New run')], [])
   expect(await readFile(join(folder, 'transcript.pre-reprocess-2.json'), 'utf8')).toContain('Corrected')
 })
 
-test('corrections land in the order in which they were made, and unchanged lines keep the times of their words', async () => {
-  const word = { word: 'Hello', punctuated_word: 'Hello', start: 0, end: 1, confidence: 1, speaker: 0 }
-  const spoken = [0, 1].map(speaker => ({ ...line(speaker), words: [word] }))
+test('corrections land in the order in which they were made', async () => {
   const speakers = [0, 1].map(id => ({ id, label: `Speaker ${id + 1}` }))
-  const folder = (await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, spoken)) as string
-  void files.updateTranscript!('m1', [line(0, 'New'), { ...line(1), start: 1 }], speakers)
+  const folder = (await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, [line(0)])) as string
+  for (const text of ['New', 'Newer'])
+    void files.correctTranscript!('m1', { seen: line(0), correction: { text } })
   void files.updateSpeakerLabel!('m1', 1, 'Anna')
   // as the application does before it ends
   await library.recordings.idle()
   const stored = JSON.parse(await readFile(join(folder, 'transcript.json'), 'utf8'))
   expect(stored.speakers[1].label).toBe('Anna')
-  expect(stored.utterances).toMatchObject([{ text: 'New', words: [word] }, { start: 1 }])
-  expect(stored.utterances[1].words).toBeUndefined()
+  expect(stored.utterances).toMatchObject([{ text: 'Newer' }])
 })
 
 test('only recordings of the library can be copied out of it', async () => {

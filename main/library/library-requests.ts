@@ -1,7 +1,7 @@
 import { copyFile, realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { MeetingMetadata, MeetingSpeaker, StoredLine, Utterance } from '../../common/meeting.ts'
-import { meetingText, withOtherCorrections, withStoredWords } from '../../common/transcript/meeting-text.ts'
+import { meetingText } from '../../common/transcript/meeting-text.ts'
 import { isRecord } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { logError } from '../basics/error-log.ts'
@@ -60,13 +60,11 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     return folder
   }
 
-  /** What the user corrects by hand needs no check: only a run mistakes speakers. */
-  async function correctTranscript(
+  async function updateTranscript(
     meetingId: string,
     lines: StoredLine[],
     given: MeetingSpeaker[],
     patch?: Partial<MeetingMetadata>,
-    shown?: StoredLine[],
   ): Promise<void> {
     const stored = await recordings.getMeetingData(meetingId)
     // it may add speakers but names none, and the page may not know yet what they are called by now
@@ -74,17 +72,7 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       speaker => stored?.metadata.speakers?.find(({ id }) => id === speaker.id) ?? speaker,
     )
     await recordings.backupTranscript(meetingId)
-    const latest = stored?.utterances ?? []
-    // a run, which changes other fields with the lines, numbers the speakers anew
-    const united = shown && !patch ? withOtherCorrections(lines, shown, latest) : null
-    if (united) {
-      const isGiven = new Set(speakers.map(({ id }) => id))
-      speakers.push(...(stored?.metadata.speakers ?? []).filter(({ id }) => !isGiven.has(id)))
-    }
-    const corrected = withStoredWords(united?.lines ?? lines, latest)
-    const isMerged = united !== null && !united.isConflict
-    const read = stored && { ...stored, utterances: isMerged ? latest : (shown ?? latest) }
-    checkFound(await recordings.updateTranscript(meetingId, corrected, speakers, patch, { read }))
+    checkFound(await recordings.updateTranscript(meetingId, lines, speakers, patch, { read: stored }))
   }
 
   async function replaceTranscript(
@@ -159,7 +147,12 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
       const rename = () => recordings.updateSpeakerLabel(meetingId, speakerId, name)
       checkFound(await recordings.withCorrectionLock(meetingId, rename))
     },
-    updateTranscript: inTurn(correctTranscript),
+    correctTranscript: (meetingId, edit) =>
+      recordings.withCorrectionLock(meetingId, async () => {
+        await recordings.backupTranscript(meetingId)
+        checkFound(await recordings.correctTranscript(meetingId, edit))
+      }),
+    updateTranscript: inTurn(updateTranscript),
     reprocessTranscript: inTurn(replaceTranscript),
     generateMeetingId: () => recordings.generateMeetingId(),
     createMergedMeeting: async (meetingId, metadata, lines, audioBytes) => {

@@ -14,13 +14,14 @@ import type {
   TranscriptFile,
 } from '../../common/meeting.ts'
 import type { ShareInfo } from '../../common/share.ts'
+import type { TranscriptEdit } from '../../common/transcript/transcript-edit.ts'
 import { readText, replaceFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
 import { CloudCopies } from './cloud-copies.ts'
-import { editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
+import { correctedTranscript, editedMetadata, renamedSpeaker, replacedTranscript } from './edit-meeting.ts'
 import {
   checkConnected,
   diskAway,
@@ -316,6 +317,13 @@ export class RecordingService {
       return { ...edit, changed: { ...edit.changed, isAutomatic } }
     }
     const isChanged = await this.#register.edit(meetingId, plan)
+    if (isChanged) this.#register.emit('transcriptChanged', meetingId)
+    return isChanged
+  }
+
+  /** Corrects the lines as they are by now, so that what was corrected elsewhere stays. */
+  async correctTranscript(meetingId: string, edit: TranscriptEdit): Promise<boolean> {
+    const isChanged = await this.#register.edit(meetingId, folder => correctedTranscript(folder, edit))
     if (isChanged) this.#register.emit('transcriptChanged', meetingId)
     return isChanged
   }

@@ -9,16 +9,24 @@ import { updateCopy } from './reviewed-meeting.ts'
 export const useNotesWriting = create<Record<string, 'writing' | { error: string } | undefined>>()(() => ({}))
 resetOnAccountChange(useNotesWriting)
 
+/** Meetings whose notes have to be written again: their lines changed during a pass. */
+const outdated = new Set<string>()
+
 /** Without `force`, notes that have had their final pass come back as they are. */
 export async function generateMeetingNotes(meetingId: string, force = false): Promise<void> {
-  if (useNotesWriting.getState()[meetingId] === 'writing') return
+  if (useNotesWriting.getState()[meetingId] === 'writing') {
+    if (force) outdated.add(meetingId)
+    return
+  }
   const isSameAccount = accountGuard()
   useNotesWriting.setState({ [meetingId]: 'writing' })
   const result = await resultOf(bridge()?.notes.generate(meetingId, { force }))
+  const isOutdated = outdated.delete(meetingId)
   if (!isSameAccount()) return
   const notes = result.success && result.data
   if (notes) updateCopy(meetingId, () => ({ notes }))
   useNotesWriting.setState({
     [meetingId]: notes ? undefined : { error: refusalText('review.notesFailed', result) },
   })
+  if (isOutdated) await generateMeetingNotes(meetingId, true)
 }

@@ -36,7 +36,8 @@ export async function refreshSummaryAfterChange(
   meetingId: string,
   { withNotes = false } = {},
 ): Promise<void> {
-  await request(meetingId, 'regenerate', 'failures.summaryAfterRename')
+  const failure = withNotes ? 'failures.summary' : 'failures.summaryAfterRename'
+  await request(meetingId, 'regenerate', failure)
   if (withNotes) void generateMeetingNotes(meetingId, true)
   await resultOf(bridge()?.share.refresh(meetingId))
 }
@@ -48,10 +49,12 @@ function request(meetingId: string, how: 'generate' | 'regenerate', failure: Tex
   const set = (state: SummaryState) => useSummaries.setState({ [meetingId]: state })
   set({ writing: true, error: null })
   const turn: Promise<void> = (requests.get(meetingId) ?? Promise.resolve()).then(async () => {
+    const isLast = () => requests.get(meetingId) === turn
+    if (how === 'regenerate' && !isLast()) return
     const result = await resultOf(bridge()?.summary[how](meetingId))
     const summary = result.success && result.data
     if (summary) updateCopy(meetingId, () => ({ summary }))
-    if (requests.get(meetingId) !== turn) return
+    if (!isLast()) return
     requests.delete(meetingId)
     set({ writing: false, error: summary ? null : refusalText(failure, result) })
   })

@@ -93,6 +93,7 @@ const reads = (text: string) => app.page.getByText(text).filter({ visible: true 
 test('a corrected line is in the files, and a refused one can be saved again', async () => {
   const { page } = app
   const { id, folder } = await saveMeeting('Launch')
+  await page.evaluate(id => pellwyn.notes.generate(id, { force: true }), id)
   await open(id)
   await button('Transcript').click()
 
@@ -112,7 +113,7 @@ test('a corrected line is in the files, and a refused one can be saved again', a
   await button('Very good.').click()
   await page.getByRole('textbox', { name: 'Transcript' }).fill('Very good indeed.')
   await page.getByLabel('Said by').selectOption('Me')
-  await withReplies(page, { 'files:updateTranscript': { success: false, code: 'disk_full' } }, async () => {
+  await withReplies(page, { 'files:correctTranscript': { success: false, code: 'disk_full' } }, async () => {
     await button('Save').click()
     await reads('Could not save the correction. The disk is full.')
   })
@@ -120,13 +121,19 @@ test('a corrected line is in the files, and a refused one can be saved again', a
   await button('Save').click()
   await expect.poll(() => page.locator('#rev-utt-3').textContent()).toBe('[00:01]MeVery good indeed.')
 
+  const written = (name: string) => () => readFileSync(join(folder, name), 'utf8')
+  for (const name of ['summary.md', 'notes.json']) await expect.poll(written(name)).toContain('carier')
   await button('Find and replace').click()
   await page.getByLabel('Find', { exact: true }).fill('carier')
   await page.getByLabel('Replace with').fill('carrier')
   await reads('2 matches')
   await page.keyboard.press('Enter')
   await reads('Replaced 2 in the transcript.')
-  expect(readFileSync(join(folder, 'transcript.txt'), 'utf8')).toContain('The carrier has the old contract.')
+  expect(written('transcript.txt')()).toContain('The carrier has the old contract.')
+  for (const name of ['summary.md', 'notes.json']) {
+    await expect.poll(written(name)).toContain('carrier')
+    expect(written(name)()).not.toContain('carier')
+  }
 })
 
 test('a correction goes into its own line when others came before it meanwhile', async () => {

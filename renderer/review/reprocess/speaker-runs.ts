@@ -103,7 +103,7 @@ export async function storeTranscript(
   const shown = current.metadata.speakers
   const request =
     how === 'updateTranscript'
-      ? files?.updateTranscript(meetingId, utterances, speakers, patch, current.utterances)
+      ? files?.updateTranscript(meetingId, utterances, speakers, patch)
       : files?.reprocessTranscript(meetingId, utterances, speakers, patch, isAccepted, shown)
   const { meeting } = useReview.getState()
   if (!meeting || !isShown(meetingId)) return resultOf(request)

@@ -5,7 +5,6 @@ import {
   type FindOptions,
   hasWordEdges,
   previewTranscriptReplace,
-  replaceInTranscript,
 } from '../../../common/transcript/transcript-edit.ts'
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
@@ -16,7 +15,8 @@ import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { showOutcome, useReview } from '../reviewed-meeting.ts'
-import { saveTranscriptEdits } from './corrections.ts'
+import { refreshSummaryAfterChange } from '../summary-writing.ts'
+import { correctTranscript } from './corrections.ts'
 import styles from './FindReplaceDialog.module.css'
 
 const PREVIEWED_LINES = 5
@@ -39,11 +39,11 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
   const canBeWord = query === '' || hasWordEdges(query)
 
   const replace = async () => {
-    const { meetingId } = useReview.getState()
+    const { meetingId, meeting } = useReview.getState()
     if (!meetingId || count === 0 || replacing) return
-    const { utterances, replacements } = replaceInTranscript(lines, query, replacement, options)
-    if (await run(saveTranscriptEdits(utterances))) {
-      showOutcome(meetingId, { text: t('review.replacedNote', { count: replacements }), failed: false })
+    if (await run(correctTranscript({ find: query, replacement, options }))) {
+      showOutcome(meetingId, { text: t('review.replacedNote', { count }), failed: false })
+      void refreshSummaryAfterChange(meetingId, { withNotes: Boolean(meeting?.notes) })
     }
     setQuery('')
     setReplacement('')

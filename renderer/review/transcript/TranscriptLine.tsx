@@ -1,15 +1,13 @@
 import { type ComponentProps, memo, useState } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
-import { correctSeenLine } from '../../../common/transcript/transcript-edit.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { classNames } from '../../kit/class-names.ts'
 import layout from '../../kit/layout.module.css'
 import { type LineCorrection, LineEditor } from '../../speakers/LineEditor.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import { translateNow } from '../../texts/translate.ts'
-import { showOutcome, useReview } from '../reviewed-meeting.ts'
-import { saveTranscriptEdits } from './corrections.ts'
+import { useReview } from '../reviewed-meeting.ts'
+import { correctTranscript } from './corrections.ts'
 import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import styles from './TranscriptLines.module.css'
 
@@ -38,7 +36,7 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
   }
   const save = async (seen: StoredLine, correction: LineCorrection) => {
     setCorrected(null)
-    if (await saveLine(seen, correction)) return
+    if (await correctTranscript({ seen, correction })) return
     setRefused(correction)
     setCorrected(seen)
   }
@@ -127,16 +125,4 @@ function Corrector({ line, ...editing }: CorrectorProps) {
 /** With its buttons, which the focus alone doesn't reach. */
 function bringIntoView(editor: HTMLElement | null): void {
   editor?.scrollIntoView({ block: 'nearest' })
-}
-
-/** Returns whether there is nothing left to save. */
-async function saveLine(seen: StoredLine, correction: LineCorrection): Promise<boolean> {
-  const { meetingId, meeting } = useReview.getState()
-  if (!meetingId || !meeting) return true
-  const corrected = correctSeenLine(meeting.utterances, meeting.metadata.speakers, seen, correction)
-  if (corrected) return saveTranscriptEdits(corrected.lines, corrected.speakers, corrected.before)
-  const isChanged = correction.text !== seen.text || correction.speakerId !== undefined
-  const isGone = corrected === undefined && isChanged
-  if (isGone) showOutcome(meetingId, { text: translateNow('failures.correction'), failed: true })
-  return !isGone
 }

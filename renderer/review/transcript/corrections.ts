@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../../bridge/contract.ts'
-import type { MeetingData, MeetingSpeaker, StoredLine } from '../../../common/meeting.ts'
-import { withoutWords } from '../../../common/transcript/meeting-text.ts'
+import type { MeetingData } from '../../../common/meeting.ts'
+import { editTranscript, type TranscriptEdit } from '../../../common/transcript/transcript-edit.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { showToast } from '../../kit/toast.ts'
 import { reloadMeetings } from '../../store/meeting-list.ts'
@@ -8,27 +8,20 @@ import { refusalText } from '../../texts/refusal.ts'
 import { useRefusedRuns } from '../reprocess/speaker-runs.ts'
 import { showOutcome, storeChange, useReview } from '../reviewed-meeting.ts'
 
-/** Stores corrected lines; returns whether the library took them. `seen`: the lines as the user knew them. */
-export async function saveTranscriptEdits(
-  lines: StoredLine[],
-  speakers?: MeetingSpeaker[],
-  seen?: StoredLine[],
-): Promise<boolean> {
+/** Shows a correction while the library makes it in the stored lines; returns whether it did. */
+export async function correctTranscript(edit: TranscriptEdit): Promise<boolean> {
   const { meetingId, meeting } = useReview.getState()
-  if (!meetingId || !meeting) return false
+  if (!meetingId || !meeting) return true
+  const { utterances, metadata } = meeting
+  const corrected = editTranscript(utterances, metadata.speakers, edit)
+  if (corrected === null) return true
   // whoever corrects the present transcript keeps it
   useRefusedRuns.setState({ [meetingId]: undefined })
-  const metadata = { ...meeting.metadata, speakers: speakers ?? meeting.metadata.speakers }
+  const { lines = utterances, speakers = metadata.speakers } = corrected ?? {}
   return correct(
     meetingId,
-    { utterances: lines, metadata },
-    bridge()?.files.updateTranscript(
-      meetingId,
-      lines.map(withoutWords),
-      metadata.speakers,
-      undefined,
-      (seen ?? meeting.utterances).map(withoutWords),
-    ),
+    { utterances: lines, metadata: { ...metadata, speakers } },
+    bridge()?.files.correctTranscript(meetingId, edit),
   )
 }
 
