@@ -5,7 +5,7 @@ import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
-import { signUp, withReplies } from '../support/seed.ts'
+import { dataOf, signUp, withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
@@ -93,7 +93,7 @@ const reads = (text: string) => app.page.getByText(text).filter({ visible: true 
 test('a corrected line is in the files, and a refused one can be saved again', async () => {
   const { page } = app
   const { id, folder } = await saveMeeting('Launch')
-  await page.evaluate(id => pellwyn.notes.generate(id, { force: true }), id)
+  dataOf(await page.evaluate(id => pellwyn.notes.generate(id, { force: true }), id))
   await open(id)
   await button('Transcript').click()
 

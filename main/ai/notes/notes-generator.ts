@@ -13,8 +13,8 @@ import { NOTES_LIMITS, parseNotesReply } from '../../../common/meeting-notes/rep
 import { withUserAsMe } from '../../../common/speakers/speaker-labels.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
+import { KeyedLock } from '../../basics/keyed-lock.ts'
 import { CodedError } from '../../basics/requests.ts'
-import { SingleFlight } from '../../basics/single-flight.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 import { mainText } from '../../texts/main-text.ts'
@@ -41,7 +41,8 @@ interface NotesGeneratorDeps {
 /** Has a meeting's notes written. Stored notes are only ever replaced by a reply that could be read. */
 export class MeetingNotesGenerator {
   readonly #deps: NotesGeneratorDeps
-  readonly #passes = new SingleFlight<MeetingNotes | null>()
+  /** They take turns: one that was asked for later may have other lines to read. */
+  readonly #passes = new KeyedLock()
 
   constructor(deps: NotesGeneratorDeps) {
     this.#deps = deps
