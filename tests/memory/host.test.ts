@@ -168,7 +168,7 @@ test('what arrives from another device takes effect', async () => {
     status: vi.fn(),
     syncNow: vi.fn(),
   }
-  const { host, signIn } = start({
+  const { host, signIn, recordings } = start({
     createSync(memory) {
       remote = memory
       return sync
@@ -178,11 +178,18 @@ test('what arrives from another device takes effect', async () => {
   host.onRemoteApplied(heard)
   signIn('ann')
   const ctx = (await host.whenOpen())!
+  // the contact who spoke is still on the way
+  const said = { speaker_id: 1, text: 'The harbour opens in June.', start: 0, end: 2 }
+  const bob = { id: 1, label: 'Bob', entityId: 'person:bob' }
+  await recordings.cloud.materializeCloudMeeting({ id: FIRST, speakers: [bob], utterances: [said] })
+  const speakers = () => ctx.db.column('SELECT entity_id FROM meeting_speakers')
+  await expect.poll(speakers).toEqual([null])
   setMeta(remote.db, 'settings', '{"paused":true}')
   await remote.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Bob' }], 'sync')
   remote.onApplied(['settings', 'entity'])
   await expect.poll(() => ctx.db.column('SELECT name FROM entity_index')).toEqual(['Bob'])
   expect([ctx.settings.paused, heard.mock.calls]).toEqual([true, [[['settings', 'entity']]]])
+  await expect.poll(speakers).toEqual(['person:bob'])
   signIn(null)
   expect([sync.start.mock.calls.length, sync.stop.mock.calls.length]).toEqual([1, 1])
 })

@@ -1,7 +1,9 @@
 import { DAY_MS } from '../../../common/clock.ts'
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
 /** Which job is queued for what, and how urgently. A lower number runs first. */
 import type { MeetingEventKind } from '../../../common/meeting.ts'
-import type { MeetingRow } from '../db/row-types.ts'
+import type { MeetingRow, MeetingSpeakerRow } from '../db/row-types.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { removeTombstones } from '../rows/tombstones.ts'
 import { BACKFILL_MEETINGS_PER_DAY, backfilledOn } from './backfill.ts'
@@ -80,6 +82,16 @@ export function enqueueMeeting(ctx: MemoryContext, meetingId: string): void {
   queueIndex(ctx, meetingId)
   const row = getMeetingRow(ctx.db, meetingId)
   if (row?.content_hash) queueExtraction(ctx, row, false)
+}
+
+/** A meeting may arrive from another device before the contacts who spoke in it. */
+export function queueMeetingsOfNewcomers(ctx: MemoryContext, before: VaultStore): void {
+  const newcomers = Object.values(ctx.identity.store.entities).filter(({ id }) => !before.entities[id])
+  const names = new Set(newcomers.flatMap(({ name, aliases }) => [name, ...aliases]).map(normalizeNameKey))
+  const unknown = ctx.db.all<MeetingSpeakerRow>('SELECT * FROM meeting_speakers WHERE entity_id IS NULL')
+  const named = unknown.filter(({ label }) => names.has(normalizeNameKey(label)))
+  for (const meetingId of new Set(named.map(({ meeting_id }) => meeting_id)))
+    queueIndex(ctx, meetingId, { force: true })
 }
 
 export function onMeetingEvent(ctx: MemoryContext, kind: MeetingEventKind, meetingId: string): void {

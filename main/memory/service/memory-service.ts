@@ -14,7 +14,13 @@ import type { IdentityStore } from '../../identity/ports.ts'
 import { ensureSelfEntity } from '../contacts/self-entity.ts'
 import type { LeasePort, MeetingsProvider, MemoryContext, ReadContext } from '../context/context.ts'
 import { JobQueue } from '../context/job-queue.ts'
-import { allowNetwork, onMeetingEvent, queueReconcile, queueRetentionSweep } from '../context/queue-work.ts'
+import {
+  allowNetwork,
+  onMeetingEvent,
+  queueMeetingsOfNewcomers,
+  queueReconcile,
+  queueRetentionSweep,
+} from '../context/queue-work.ts'
 import { automatically } from '../db/automatic.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
@@ -224,6 +230,7 @@ export class MemoryService implements MemoryContext {
         const before = this.identity.store
         await this.identity.reload()
         await followPermanentDeletions(this, before)
+        queueMeetingsOfNewcomers(this, before)
       }
       this.emitChanged()
       this.emitStatus()

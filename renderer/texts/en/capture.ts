@@ -18,12 +18,12 @@ export const capture = {
   selectedMic: 'the selected microphone',
   micChanged: 'Microphone device changed. Reconnected.',
   micDisconnected:
-    'Microphone disconnected. System audio is still recording. Restart the meeting to add your mic again.',
+    'Microphone disconnected. System audio is still recording. Your mic is recorded again as soon as you connect one.',
   outputChanged: 'Audio output changed. Reconnecting system audio.',
   nothingRecorded:
     'Nothing is being recorded: no sound reaches Tavrine from your microphone or from this computer. The recording goes on as soon as one of them is back.',
   systemAudioStopped:
-    'System audio capture stopped. Your mic is still recording. Restart the meeting to recover it.',
+    'System audio capture stopped. Your mic is still recording. If it doesn’t come back by itself, restart the meeting.',
   systemAudioUnavailable:
     'System audio could not start, so this meeting is recording your mic only. Other people on the call will be missing from the recording. Stop and start the meeting again to retry.',
   systemAudioUnavailableToast: 'System audio could not start. Recording your mic only.',
