@@ -7,7 +7,6 @@ import { type SealedString, unwrapKey, wrapKey } from '../sealing/sealed.ts'
 import type { EscrowAnswer } from './escrow-api.ts'
 import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
 import { readKeysRow, type UserKeysRow, updateKeysRow } from './keys-row.ts'
-import type { KeyVerification } from './unlock-plan.ts'
 import { requireUnlockedAccountKey, verifyKey } from './verify-key.ts'
 
 /** Returns the recovery code that the user must save before `completeOptIn`; nothing is written yet. */
@@ -29,28 +28,14 @@ export async function completeOptIn(keys: KeyState): Promise<KeyModeResult> {
   const { session } = keys
   if (!session?.optIn) return { ok: false, error: 'no_code' }
   if (!session.masterKey) return { ok: false, error: 'locked' }
-  const { userId } = session
-  const result = await runOptIn(session.masterKey, session.optIn, {
-    readRow: () => readAccountRow(keys, userId),
-    fingerprint: masterKeyFingerprint,
-    wrapRecovery: (rcKey, key) => wrapKey(rcKey, key, AAD_MK_RECOVERY),
-    writeRecoveryWrap: async wrap => {
-      if (!(await updateKeysRow(keys.client, userId, { enc_mk_rc: wrap }))) throw new Error('no row')
-    },
-    unwrapRecovery: (rcKey, wrap) => unwrapKey(rcKey, wrap, AAD_MK_RECOVERY),
-    deleteEscrow: async (fingerprint, wrap) => {
-      if (!keys.escrow || !keys.isCurrent(session)) return { error: 'escrow_unavailable' }
-      return optInAnswer(await keys.escrow.remove(fingerprint, wrap))
-    },
-    markStage: stage => keys.files.markOptIn(userId, stage).catch(() => {}),
-  })
+  const result = await runOptIn(keys, session, session.masterKey, session.optIn)
   if (result.ok) {
     session.optIn = null
     session.optInInterrupted = false
     session.hasRecoveryWrap = true
     changeMode(keys, session, 'e2ee')
   } else {
-    const row = await readKeysRow(keys.client, userId).catch(() => null)
+    const row = await readKeysRow(keys.client, session.userId).catch(() => null)
     if (row) applyRow(session, row)
   }
   keys.notifyStatus()
@@ -61,31 +46,10 @@ export async function completeOptIn(keys: KeyState): Promise<KeyModeResult> {
 export async function optOut(keys: KeyState): Promise<KeyModeResult> {
   const { session } = keys
   if (!session?.masterKey) return { ok: false, error: 'locked' }
-  const { userId } = session
-  const result = await runOptOut(session.masterKey, {
-    readRow: () => readAccountRow(keys, userId),
-    fingerprint: masterKeyFingerprint,
-    verify: (key, fingerprint) => verifyKey(keys.client, userId, key, fingerprint),
-    prepare: keys.beforeOptOut,
-    deposit: async (key, fingerprint) => {
-      if (!keys.escrow || !keys.isCurrent(session)) return { error: 'escrow_unavailable' }
-      return optOutAnswer(await keys.escrow.deposit(key, fingerprint))
-    },
-  })
+  const result = await runOptOut(keys, session, session.masterKey)
   if (result.ok) changeMode(keys, session, 'standard')
   keys.notifyStatus()
   return result
-}
-
-interface OptInPorts {
-  /** Fails when the row is missing or can't be read. */
-  readRow: () => Promise<UserKeysRow>
-  fingerprint: (key: Uint8Array) => string
-  wrapRecovery: (rcKey: Uint8Array, key: Uint8Array) => Promise<SealedString>
-  writeRecoveryWrap: (wrap: SealedString) => Promise<void>
-  unwrapRecovery: (rcKey: Uint8Array, wrap: SealedString) => Promise<Uint8Array>
-  deleteEscrow: (fingerprint: string, wrap: SealedString) => Promise<ModeAnswer>
-  markStage: (stage: 'writing' | 'rc-written' | null) => Promise<void>
 }
 
 type ModeAnswer = { ok: true } | { error: KeyModeError }
@@ -94,81 +58,78 @@ type ModeAnswer = { ok: true } | { error: KeyModeError }
  * The copy at the key service goes last: only after the recovery wrap was written, read back and opened. A failure
  * before leaves the account as it was.
  */
-async function runOptIn(key: Uint8Array, { rcKey }: RecoveryCode, ports: OptInPorts): Promise<KeyModeResult> {
+async function runOptIn(
+  keys: KeyState,
+  session: KeySession,
+  key: Uint8Array,
+  { rcKey }: RecoveryCode,
+): Promise<KeyModeResult> {
+  const { userId } = session
+  const markStage = (stage: Parameters<KeyState['files']['markOptIn']>[1]) =>
+    keys.files.markOptIn(userId, stage).catch(() => {})
   const fail = async (error: KeyModeError): Promise<KeyModeResult> => {
-    await ports.markStage(null)
+    await markStage(null)
     return { ok: false, error }
   }
-  const row = await ports.readRow().catch(() => null)
+  const fingerprint = masterKeyFingerprint(key)
+  const opensKey = async (wrap: SealedString) =>
+    masterKeyFingerprint(await unwrapKey(rcKey, wrap, AAD_MK_RECOVERY)) === fingerprint
+
+  const row = await readAccountRow(keys, userId).catch(() => null)
   if (!row) return { ok: false, error: 'escrow_unavailable' }
-  const fingerprint = ports.fingerprint(key)
   if (row.mode === 'e2ee') {
-    await ports.markStage(null)
+    await markStage(null)
     // another device may have been faster: then its code is the one that counts
-    const opened = row.enc_mk_rc && (await ports.unwrapRecovery(rcKey, row.enc_mk_rc).catch(() => null))
-    const isOurs = opened && ports.fingerprint(opened) === fingerprint
+    const isOurs = row.enc_mk_rc && (await opensKey(row.enc_mk_rc).catch(() => false))
     return isOurs ? { ok: true, mode: 'e2ee' } : { ok: false, error: 'already' }
   }
   if (row.mk_fp !== fingerprint) return { ok: false, error: 'key_mismatch' }
 
-  const wrap = await ports.wrapRecovery(rcKey, key)
-  await ports.markStage('writing')
+  const wrap = await wrapKey(rcKey, key, AAD_MK_RECOVERY)
+  await markStage('writing')
+  const isWritten = await updateKeysRow(keys.client, userId, { enc_mk_rc: wrap }).catch(() => false)
+  if (!isWritten) return fail('write_failed')
+  await markStage('rc-written')
   try {
-    await ports.writeRecoveryWrap(wrap)
-  } catch {
-    return fail('write_failed')
-  }
-  await ports.markStage('rc-written')
-  try {
-    const stored = (await ports.readRow()).enc_mk_rc
+    const stored = (await readAccountRow(keys, userId)).enc_mk_rc
     // another device wrote its own code after ours
     if (stored && stored !== wrap) return fail('already')
-    if (!stored) return fail('verify_failed')
-    if (ports.fingerprint(await ports.unwrapRecovery(rcKey, stored)) !== fingerprint)
-      return fail('verify_failed')
+    if (!stored || !(await opensKey(stored))) return fail('verify_failed')
   } catch {
     return fail('verify_failed')
   }
 
-  const removed = await ports
-    .deleteEscrow(fingerprint, wrap)
-    .catch(() => ({ error: 'escrow_unavailable' as const }))
+  const removed: ModeAnswer =
+    keys.escrow && keys.isCurrent(session)
+      ? modeAnswer(await keys.escrow.remove(fingerprint, wrap), OPT_IN_ERRORS)
+      : { error: 'escrow_unavailable' }
   if ('error' in removed) {
     // the copy may be gone and only the answer lost
-    const after = await ports.readRow().catch(() => null)
+    const after = await readAccountRow(keys, userId).catch(() => null)
     if (!after) return fail('unconfirmed')
     if (after.enc_mk_rc !== wrap) return fail('already')
     if (after.mode !== 'e2ee') return fail(removed.error)
   }
-  await ports.markStage(null)
+  await markStage(null)
   return { ok: true, mode: 'e2ee' }
 }
 
-interface OptOutPorts {
-  readRow: () => Promise<UserKeysRow>
-  fingerprint: (key: Uint8Array) => string
-  verify: (key: Uint8Array, fingerprint: string | null) => Promise<KeyVerification>
-  prepare: () => Promise<void>
-  deposit: (key: Uint8Array, fingerprint: string) => Promise<ModeAnswer>
-}
-
-async function runOptOut(key: Uint8Array, ports: OptOutPorts): Promise<KeyModeResult> {
+async function runOptOut(keys: KeyState, session: KeySession, key: Uint8Array): Promise<KeyModeResult> {
+  const { userId } = session
   let asked = false
   try {
-    const row = await ports.readRow()
+    const row = await readAccountRow(keys, userId)
     if (row.mode === 'standard') return { ok: true, mode: 'standard' }
-    const fingerprint = ports.fingerprint(key)
-    const verification = await ports.verify(key, row.mk_fp ?? null)
+    const verification = await verifyKey(keys.client, userId, key, row.mk_fp ?? null)
     if (verification !== 'ok')
       return { ok: false, error: verification === 'mismatch' ? 'key_mismatch' : 'escrow_unavailable' }
-    await ports.prepare()
+    await keys.beforeOptOut()
+    if (!keys.escrow || !keys.isCurrent(session)) return { ok: false, error: 'escrow_unavailable' }
     asked = true
-    const deposited = await ports
-      .deposit(key, fingerprint)
-      .catch(() => ({ error: 'escrow_unavailable' as const }))
+    const deposited = modeAnswer(await keys.escrow.deposit(key, masterKeyFingerprint(key)), OPT_OUT_ERRORS)
     if (!('error' in deposited)) return { ok: true, mode: 'standard' }
     // only the answer may have been lost
-    if ((await ports.readRow()).mode === 'standard') return { ok: true, mode: 'standard' }
+    if ((await readAccountRow(keys, userId)).mode === 'standard') return { ok: true, mode: 'standard' }
     return { ok: false, error: deposited.error }
   } catch (error) {
     logError('E2EE', 'zero-access encryption could not be turned off', error)
@@ -191,9 +152,6 @@ function changeMode(keys: KeyState, session: KeySession, to: KeyMode): void {
 
 const OPT_OUT_ERRORS = ['key_mismatch', 'rate_limited', 'escrow_unavailable'] as const
 const OPT_IN_ERRORS = [...OPT_OUT_ERRORS, 'no_recovery_wrap'] as const
-
-const optInAnswer = (answer: EscrowAnswer) => modeAnswer(answer, OPT_IN_ERRORS)
-const optOutAnswer = (answer: EscrowAnswer) => modeAnswer(answer, OPT_OUT_ERRORS)
 
 function modeAnswer(answer: EscrowAnswer, known: readonly KeyModeError[]): ModeAnswer {
   if (!('error' in answer)) return { ok: true }

@@ -1,11 +1,10 @@
-import { useReducer } from 'react'
+import { useState } from 'react'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { useCompanyStore } from '../../company/company-store.ts'
 import { Button } from '../../kit/Button.tsx'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { e2eeOptOutReducer } from './key-mode-steps.ts'
 import { StepDialog } from './StepDialog.tsx'
 
 const failureTexts: Partial<Record<string, TextKey>> = {
@@ -13,25 +12,27 @@ const failureTexts: Partial<Record<string, TextKey>> = {
   unconfirmed: 'keyModes.zaUnconfirmed',
 }
 
+type Step = { at: 'idle' | 'confirm' | 'working' | 'done' } | { at: 'failed'; error: string }
+
 /** As `TurnOnZeroAccess`, it stays in place when the mode changes. */
 export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
   const t = useTranslate()
   const company = useCompanyStore(store => (store.me?.enterprise ? store.me.org.name : undefined))
-  const [step, send] = useReducer(e2eeOptOutReducer, { at: 'idle' })
+  const [step, setStep] = useState<Step>({ at: 'idle' })
 
   const turnOff = async () => {
-    send({ type: 'confirm' })
+    setStep({ at: 'working' })
     const result = await resultOf(bridge()?.e2ee.optOut())
     const reply = result.success ? result.data : undefined
-    if (reply?.ok) send({ type: 'completed' })
-    else send({ type: 'failed', error: reply?.error ?? 'other' })
+    if (reply?.ok) setStep({ at: 'done' })
+    else setStep({ at: 'failed', error: reply?.error ?? 'other' })
   }
-  const close = { primary: t('keyModes.zaClose'), onPrimary: () => send({ type: 'close' }) }
+  const close = { primary: t('keyModes.zaClose'), onPrimary: () => setStep({ at: 'idle' }) }
 
   switch (step.at) {
     case 'idle':
       return offered ? (
-        <Button variant="secondary" onClick={() => send({ type: 'start' })}>
+        <Button variant="secondary" onClick={() => setStep({ at: 'confirm' })}>
           {t('keyModes.zaTurnOff')}
         </Button>
       ) : null
@@ -46,7 +47,7 @@ export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
           primary={t(working ? 'keyModes.zaOffWorking' : 'keyModes.zaOffConfirm')}
           onPrimary={turnOff}
           secondary={t('keyModes.zaCancel')}
-          onSecondary={() => send({ type: 'cancel' })}
+          onSecondary={() => setStep({ at: 'idle' })}
           busy={working}
         />
       )

@@ -1,11 +1,10 @@
-import { useReducer } from 'react'
+import { useState } from 'react'
 import { RecoveryCodeCeremony } from '../../accounts/RecoveryCodeCeremony.tsx'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { e2eeOptInReducer } from './key-mode-steps.ts'
 import { StepDialog } from './StepDialog.tsx'
 
 const failureTexts: Partial<Record<string, TextKey>> = {
@@ -15,40 +14,45 @@ const failureTexts: Partial<Record<string, TextKey>> = {
   unconfirmed: 'keyModes.zaUnconfirmed',
 }
 
+type Step =
+  | { at: 'idle' | 'explain' | 'preparing' | 'saving' | 'done' }
+  | { at: 'ceremony'; code: string }
+  | { at: 'failed'; error: string }
+
 /**
  * Explained, confirmed, and done only once a recovery code is saved. The mode may change before the last step is
  * read, so the caller hides the button (`offered`) and leaves the component in place.
  */
 export function TurnOnZeroAccess({ offered }: { offered: boolean }) {
   const t = useTranslate()
-  const [step, send] = useReducer(e2eeOptInReducer, { at: 'idle' })
+  const [step, setStep] = useState<Step>({ at: 'idle' })
 
   const prepare = async () => {
-    send({ type: 'confirm' })
+    setStep({ at: 'preparing' })
     const result = await resultOf(bridge()?.e2ee.optInPrepare())
-    if (result.success && result.data) send({ type: 'prepared', code: result.data })
+    if (result.success && result.data) setStep({ at: 'ceremony', code: result.data })
     else {
       const error = (!result.success && result.error) || 'other'
-      send({ type: 'failed', error: error === 'already' ? 'alreadyOn' : error })
+      setStep({ at: 'failed', error: error === 'already' ? 'alreadyOn' : error })
     }
   }
   const complete = async () => {
-    send({ type: 'saved' })
+    setStep({ at: 'saving' })
     const result = await resultOf(bridge()?.e2ee.optInComplete())
     const reply = result.success ? result.data : undefined
-    if (reply?.ok) send({ type: 'completed' })
-    else send({ type: 'failed', error: reply?.error ?? 'other' })
+    if (reply?.ok) setStep({ at: 'done' })
+    else setStep({ at: 'failed', error: reply?.error ?? 'other' })
   }
   const cancel = () => {
     void resultOf(bridge()?.e2ee.optInCancel())
-    send({ type: 'cancel' })
+    setStep({ at: 'idle' })
   }
-  const close = { primary: t('keyModes.zaClose'), onPrimary: () => send({ type: 'close' }) }
+  const close = { primary: t('keyModes.zaClose'), onPrimary: () => setStep({ at: 'idle' }) }
 
   switch (step.at) {
     case 'idle':
       return offered ? (
-        <Button variant="secondary" onClick={() => send({ type: 'start' })}>
+        <Button variant="secondary" onClick={() => setStep({ at: 'explain' })}>
           {t('keyModes.zaTurnOn')}
         </Button>
       ) : null

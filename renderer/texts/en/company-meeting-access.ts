@@ -16,7 +16,6 @@ export const meetingAccess = {
     executive: 'Owners, admins and executives in {org}.',
     company: 'Everyone in {org}, except anyone whose access an admin limited.',
   },
-  pickPeople: 'Choose colleagues',
   noColleagues: 'Nobody else has joined {org} yet.',
   peopleCount: '{n} people chosen',
   peopleOne: '1 person chosen',

@@ -17,7 +17,6 @@ export const meetingAccess: typeof English = {
     executive: '{org} のオーナー、管理者、役員が開けます。',
     company: '{org} の全員が開けます。管理者にアクセスを制限されている人は除きます。',
   },
-  pickPeople: '同僚を選ぶ',
   noColleagues: '{org} には、まだ他のメンバーがいません。',
   peopleCount: '{n} 人を選択中',
   peopleOne: '1 人を選択中',
