@@ -1,6 +1,10 @@
 import type { MeetingSpeaker, StoredLine, Utterance } from '../../../common/meeting.ts'
 import type { Transcription } from '../../../common/speakers/diarization.ts'
-import { cosineSimilarity, sharedSeconds } from '../../../common/speakers/speaker-continuity.ts'
+import {
+  cosineSimilarity,
+  joinRenumbered,
+  sharedSeconds,
+} from '../../../common/speakers/speaker-continuity.ts'
 import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import { chunkOfSpeaker } from '../batch/chunks.ts'
 import { maxBy, totals } from '../ranking.ts'
@@ -63,7 +67,13 @@ export function earlierSpeakers(
   earlier: Lines,
   chunkOf: (speaker: number) => number,
 ): Map<number, number> {
-  const shared = sharedSeconds(earlier, utterances)
+  // an interruption of the live text lies within one chunk, which hears who went on under another number
+  const chunks = Map.groupBy(utterances, line => chunkOf(line.speaker_id)).values()
+  const joined = [...chunks].reduce(
+    (lines, chunk) => joinRenumbered(lines, chunk, { in_person: true }),
+    earlier,
+  )
+  const shared = sharedSeconds(joined, utterances)
   const pairs = [...shared].flatMap(([speaker, withOld]) =>
     Array.from(withOld, ([before, seconds]) => ({
       speaker,

@@ -82,6 +82,12 @@ test.each<[string, Case, string, number[]]>([
     [0, 1, 0, 1, 1, 0],
   ],
   [
+    'the chunks also join whom the live text numbered anew after an interruption',
+    { cloud: turns(0, 1, 0, 1, 100, 101, 101, 100), voices: [], earlier: turns(0, 1, 2, 3, 2, 3, 5, 4) },
+    'stt-async',
+    [0, 1, 0, 1, 0, 1, 1, 0],
+  ],
+  [
     'two voices that were one speaker before stay apart',
     { cloud: turns(0, 1, 100, 101), voices: [], earlier: turns(0, 0, 0, 0) },
     'stt-async',
