@@ -29,35 +29,31 @@ export const withNames = (ops: readonly VaultOp[], store: VaultStore) =>
  */
 export function withKnownContacts(given: readonly VaultOp[], store: VaultStore, about?: VaultEntity) {
   const contacts = Object.values(store.entities).filter(({ archived }) => !archived)
-  const upserted = given.filter(op => op.op === 'upsertEntity')
-  const kinds = new Map(upserted.map(({ name, kind }) => [normalizeNameKey(name), kind]))
   const idIn = (reference: unknown) => {
     const [id] = /(?:person|org|project|tool):[^\s();]+/.exec(String(reference)) ?? []
     return id && entityById(store, id) ? id : null
   }
-  const newcomers = upserted
-    .filter(({ name }) => !idIn(name) && !resolveEntityId(store, name))
-    .map(({ name, kind }) => ({ id: name, name, kind }))
-  const told = new Set(given.flatMap(op => Object.values(op).map(idIn)))
-  const meant = (reference: string, kind: VaultEntityKind) => {
+  const ids = new Set([about?.id, ...given.flatMap(op => Object.values(op).map(idIn))])
+  const upserted = given.filter(op => op.op === 'upsertEntity').map(op => ({ ...op, id: op.name }))
+  const people = [
+    ...contacts,
+    ...upserted.filter(({ id }) => !idIn(id) && !resolveEntityId(store, id)),
+  ].filter(({ kind }) => kind === 'person')
+  const meant = (reference: string, expected: VaultEntityKind) => {
     const id = idIn(reference)
     if (id) return [id]
     const key = normalizeNameKey(reference)
-    const isNamed = (...names: string[]) => names.some(name => normalizeNameKey(name) === key)
-    if (about && isNamed(about.name, ...about.aliases)) return [about.id]
-    const isFirstName = ({ kind, name }: { kind: VaultEntityKind; name: string }) =>
-      kind === 'person' && nameWords(name)[0] === key && !isNamed(name)
-    const called =
-      [
-        contacts.filter(({ name }) => isNamed(name)),
-        contacts.filter(({ aliases }) => isNamed(...aliases)),
-        (kinds.get(key) ?? kind) === 'person' ? [...contacts, ...newcomers].filter(isFirstName) : [],
-      ].find(({ length }) => length > 0) ?? []
-    const ofKind = called.filter(each => each.kind === kind)
-    const ids = (ofKind.length > 0 ? ofKind : called).map(each => each.id)
-    // a reply may give the id once, and then go on with the name
-    const [known, another] = ids.filter(id => told.has(id))
-    return known && !another ? [known] : ids
+    const isNamed = ({ name, aliases = [] }: { name: string; aliases?: string[] }) =>
+      [name, ...aliases].some(known => normalizeNameKey(known) === key)
+    const kind = upserted.find(isNamed)?.kind ?? expected
+    const named = contacts.filter(isNamed)
+    const ofKind = named.filter(each => each.kind === kind)
+    const called: Array<{ id: string }> = ofKind.length > 0 ? ofKind : named
+    if (called.length === 0 && kind === 'person')
+      called.push(...people.filter(each => nameWords(each.name)[0] === key && !isNamed(each)))
+    // a reply may give the id once and go on with the name
+    const told = called.filter(each => ids.has(each.id))
+    return (told.length === 1 ? told : called).map(each => each.id)
   }
   const unclear: Array<{ op: VaultOp; name: string }> = []
   const clear = given.flatMap(op => {
