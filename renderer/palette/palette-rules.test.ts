@@ -60,17 +60,17 @@ test.each([
 
 test.each([
   [' ', 'empty'],
-  ['Anna, CFO', 'sentencePunctuation'],
-  ['Anna 🎉', 'emoji'],
-  ['Anna is our CFO', 'verb'],
-  ['彼は営業部長', 'verb'],
-  ['会社を経営している', 'verb'],
-  ['彼は部長', 'nameShape'],
-  ['Anna Maria Rossi Bianchi', 'tooManyWords'],
-  ['a'.repeat(17), 'longUnbrokenText'],
-  ['Anna Rossi', 'nameShape'],
-])('"%s" is routed for the reason %s', (text, reason) => {
-  expect(routeQuickInput(text).reason).toBe(reason)
+  ['Anna, CFO', 'extractDetails'],
+  ['Anna 🎉', 'extractDetails'],
+  ['Anna is our CFO', 'extractDetails'],
+  ['彼は営業部長', 'extractDetails'],
+  ['会社を経営している', 'extractDetails'],
+  ['彼は部長', 'directPerson'],
+  ['Anna Maria Rossi Bianchi', 'extractDetails'],
+  ['a'.repeat(17), 'extractDetails'],
+  ['Anna Rossi', 'directPerson'],
+])('"%s" is routed as %s', (text, route) => {
+  expect(routeQuickInput(text).route).toBe(route)
 })
 
 test('only an unknown name can be created', () => {

@@ -1,16 +1,6 @@
 export interface QuickInputRoute {
   route: 'empty' | 'directPerson' | 'extractDetails'
   input: string
-  wordCount: number
-  reason:
-    | 'empty'
-    | 'manual'
-    | 'sentencePunctuation'
-    | 'emoji'
-    | 'verb'
-    | 'tooManyWords'
-    | 'longUnbrokenText'
-    | 'nameShape'
 }
 
 const sentencePunctuationPattern = /[\n\r,.!?;:，。！？；：、]/
@@ -31,31 +21,15 @@ export function routeQuickInput(
   { manualRoute }: { manualRoute?: 'directPerson' | 'extractDetails' | null } = {},
 ): QuickInputRoute {
   const input = text.trim().replace(/\s+/g, ' ')
-  if (!input) return { route: 'empty', input, wordCount: 0, reason: 'empty' }
-  const words = splitInputWords(input)
-  const wordCount = words.length
-  if (manualRoute) return { route: manualRoute, input, wordCount, reason: 'manual' }
-  const reason = reasonFor(input, words)
-  return { route: reason === 'nameShape' ? 'directPerson' : 'extractDetails', input, wordCount, reason }
+  if (!input) return { route: 'empty', input }
+  return { route: manualRoute ?? (hasNameShape(input) ? 'directPerson' : 'extractDetails'), input }
 }
 
-function reasonFor(input: string, words: string[]): QuickInputRoute['reason'] {
-  if (sentencePunctuationPattern.test(input)) return 'sentencePunctuation'
-  if (emojiPattern.test(input)) return 'emoji'
-  if (hasStatementVerb(input, words)) return 'verb'
-  if (words.length > 3) return 'tooManyWords'
-  if (words.length === 1 && [...words.join('')].length > 16) return 'longUnbrokenText'
-  return 'nameShape'
-}
-
-function splitInputWords(input: string): string[] {
-  return input.normalize('NFKC').toLowerCase().match(/\S+/g) ?? []
-}
-
-function hasStatementVerb(input: string, words: string[]): boolean {
-  return (
-    words.some(word => statementVerbs.has(word)) ||
-    japaneseEnding.test(input) ||
-    japaneseTitleStatement.test(input)
-  )
+function hasNameShape(input: string): boolean {
+  const words = input.normalize('NFKC').toLowerCase().match(/\S+/g) ?? []
+  const isStatement =
+    [sentencePunctuationPattern, emojiPattern, japaneseEnding, japaneseTitleStatement].some(pattern =>
+      pattern.test(input),
+    ) || words.some(word => statementVerbs.has(word))
+  return !isStatement && words.length <= 3 && (words.length > 1 || [...words.join('')].length <= 16)
 }
