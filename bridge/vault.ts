@@ -19,13 +19,10 @@ export const vault = {
   cancel: request<[requestId: string], boolean>(),
   onDelta: listener<{ requestId: string; delta: string }>(),
   applyEdit: request<[operations: VaultOp[]], VaultStore>(),
-  /**
-   * `changes` are the names of the people and organisations that the note describes. Nothing is saved while a name is
-   * `unclear`, because several contacts have it.
-   */
+  /** Saves nothing while a name is `unclear`, because several contacts have it. */
   createFromText: request<
     [text: string],
-    WithStore<{ appliedOps: number; changes: string[]; savedOps: VaultOp[]; unclear: string[] }>
+    WithStore<{ appliedOps: number; savedOps: VaultOp[]; unclear: string[] }>
   >(),
   /** The samples are 32-bit floats, mono, at 16 kHz. */
   transcribeVoiceNote: request<[samples: ByteSource, language?: string], string>(),

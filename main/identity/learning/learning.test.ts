@@ -128,7 +128,10 @@ test('a note makes contacts, and an entry keeps its notes when the model fails',
   replies.push(
     '[{"op":"upsertEntity","kind":"person","name":"Ben"},{"op":"addNote","entity":"Ben","note":"x"}]',
   )
-  expect(await createFromText(context, 'Ben is new')).toMatchObject({ appliedOps: 2, changes: ['Ben'] })
+  expect(await createFromText(context, 'Ben is new')).toMatchObject({
+    appliedOps: 2,
+    savedOps: { length: 2 },
+  })
   replies.push(() => Promise.reject(new Error('LLM error 500')))
   expect((await smartNote(context, 'Ben', ' likes tea ')).store.entities['person:ben']?.notes).toBe(
     ' likes tea ',

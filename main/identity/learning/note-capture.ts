@@ -1,7 +1,6 @@
 import { resolveEntity } from '../../../common/identity/entities.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { parseLlmJson } from '../../../common/language-model/model-json.ts'
-import { distinctValues } from '../../../common/values.ts'
 import { incomplete } from '../../ai/llm-answer.ts'
 import { withKnownContacts, withNames } from '../model/known-contacts.ts'
 import { parseOpsArray } from '../model/model-ops.ts'
@@ -9,7 +8,7 @@ import type { VaultContext } from '../vault-context.ts'
 import { buildEntryNotesPrompt, buildNoteOpsPrompt } from './note-prompts.ts'
 import { EXTRACT_NOW } from './prompt-parts.ts'
 
-/** Turns a spoken or typed description into contacts. `changes` names the people and organisations in it. */
+/** Turns a spoken or typed description into contacts. */
 export async function createFromText({ vault, model }: VaultContext, text: string) {
   const scope = vault.account()
   const known = await vault.getPromptStore(scope)
@@ -20,10 +19,8 @@ export async function createFromText({ vault, model }: VaultContext, text: strin
   // the user is asked to write it more clearly, and would have the rest twice
   const ops = unclear.length > 0 ? [] : clear
   const { store, savedOps } = await vault.applyRouted(ops, 'voice-create', scope)
-  const changes = distinctValues(withNames(ops, store).map(op => (op.op === 'upsertEntity' ? op.name : null)))
   return {
     appliedOps: ops.length,
-    changes,
     savedOps: withNames(savedOps, store),
     unclear: unclear.map(({ name }) => name),
     store,
