@@ -1,4 +1,3 @@
-import type { NotesBullet } from '../../../common/meeting.ts'
 import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MeetingActionItem } from '../../../common/memory/notes.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
@@ -6,11 +5,15 @@ import { tokenize, tokenOverlap } from '../../../common/search/tokenize.ts'
 import { readMetadata } from '../../library/meeting-folder.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { MemoryContext, ReadContext } from '../context/context.ts'
+import { ID_LIST, idList } from '../db/id-list.ts'
+import type { ItemRow } from '../db/row-types.ts'
+import { timeSlices } from '../db/time-slices.ts'
 import { lineIdOf } from '../indexing/segments.ts'
-import { queryItemViews } from '../views/item-lists.ts'
+import { itemView } from '../rows/record-views.ts'
 
 const MAX_MEETINGS = 60
 const MAX_ITEMS = 200
+const SLICE_MS = 10
 
 /** What the notes of the newest meetings, or of one, say must be done. */
 export async function collectMeetingActions(
@@ -30,32 +33,47 @@ export async function collectMeetingActions(
       .filter(({ kind, text }) => kind === 'action' && text.trim())
     const hasOwners = bullets.some(({ ownerId }) => typeof ownerId === 'number')
     const speakers = hasOwners ? (await readMetadata(folder_path).catch(() => null))?.speakers : null
-    const read = ctx.readCtx()
-    return bullets.map(bullet => ({
+    return bullets.map(({ id, text, owner, ownerId, cite }) => ({
       meetingId,
       meetingTitle: title,
       meetingDate: date,
-      bulletId: bullet.id,
-      text: bullet.text.trim(),
-      owner: speakers?.find(speaker => speaker.id === bullet.ownerId)?.label || bullet.owner?.trim() || null,
-      item: promiseOf(read, meetingId, bullet),
+      bulletId: id,
+      text: text.trim(),
+      owner: speakers?.find(speaker => speaker.id === ownerId)?.label || owner?.trim() || null,
+      line: cite ? lineIdOf({}, cite - 1) : null,
     }))
   })
   // a meeting with damaged files is only left out
-  return (await Promise.all(actions.map(items => items.catch(() => [])))).flat().slice(0, MAX_ITEMS)
+  const shown = (await Promise.all(actions.map(items => items.catch(() => [])))).flat().slice(0, MAX_ITEMS)
+  const promises = promisesIn(
+    ctx,
+    meetings.map(({ id }) => id),
+  )
+  const nextSlice = timeSlices(ctx.db, SLICE_MS)
+  const items: MeetingActionItem[] = []
+  for (const { line, ...action } of shown) {
+    await nextSlice()
+    const rows = promises.get(`${action.meetingId} ${line}`) ?? []
+    items.push({ ...action, item: promiseOf(ctx.readCtx(), rows, action.text) })
+  }
+  return items
+}
+
+/** By meeting and line. */
+function promisesIn({ db }: MemoryContext, meetingIds: string[]): Map<string, ItemRow[]> {
+  const said = db.all<ItemRow & { place: string }>(
+    `SELECT DISTINCT e.meeting_id || ' ' || e.utterance_id AS place, items.*
+     FROM evidence e CROSS JOIN items ON items.id = e.target_id
+     WHERE e.meeting_id IN ${ID_LIST} AND e.target_type = 'item' AND kind = 'commitment' AND status != 'pending'`,
+    idList(meetingIds),
+  )
+  return Map.groupBy(said, ({ place }) => place)
 }
 
 /** Of several in one line, the one in the most similar words, and of equals the most pressing. */
-function promiseOf(ctx: ReadContext, meetingId: string, { cite, text }: NotesBullet): MemoryItem | null {
-  if (!cite) return null
-  const promises = queryItemViews(
-    ctx,
-    `SELECT * FROM items WHERE kind = 'commitment' AND status != 'pending' AND id IN (
-       SELECT target_id FROM evidence WHERE target_type = 'item' AND meeting_id = ? AND utterance_id = ?)`,
-    meetingId,
-    lineIdOf({}, cite - 1),
-  )
+function promiseOf({ db, names }: ReadContext, rows: ItemRow[], text: string): MemoryItem | null {
   const words = tokenize(text)
   const likeness = ({ statement }: MemoryItem) => tokenOverlap(words, tokenize(statement))
+  const promises = rows.map(row => itemView(db, row, names))
   return sortCommitments(promises).sort((a, b) => likeness(b) - likeness(a))[0] ?? null
 }
