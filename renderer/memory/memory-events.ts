@@ -10,7 +10,6 @@ export function wireMemoryEvents(onTaskSettled?: (task: ResearchTask) => unknown
   const store = useMemoryStore.getState()
   const reloadScreens = () => {
     store.noteChanged()
-    void store.refreshHub()
     void reloadMemory()
     void reloadVault()
   }

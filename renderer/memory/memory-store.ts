@@ -2,7 +2,6 @@ import { create } from 'zustand'
 import type { MeetingBriefing } from '../../common/memory/live.ts'
 import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
 import type { MemoryStatus } from '../../common/memory/status.ts'
-import type { MemoryHub } from '../../common/memory/views.ts'
 import { dataForAccount, resetOnAccountChange } from '../bridge/account.ts'
 import { showToast } from '../kit/toast.ts'
 import { translateNow } from '../texts/translate.ts'
@@ -19,7 +18,6 @@ interface PendingAsk {
 
 interface Fields {
   status: MemoryStatus | null
-  hub: MemoryHub | null
   /** Counts the changes of the memory. `useMemoryQuery` reloads without it. */
   changeTick: number
   tasks: Record<string, ResearchTask>
@@ -39,7 +37,6 @@ interface Fields {
 
 interface Actions {
   refreshStatus: () => Promise<void>
-  refreshHub: () => Promise<void>
   loadResearch: () => Promise<void>
   upsertTask: (task: ResearchTask) => void
   startResearch: (request: ResearchStartRequest) => Promise<ResearchTask | null>
@@ -64,7 +61,6 @@ const MAX_MEETINGS = 3
 /** What the memory and research screens share. `wireMemoryEvents` keeps it current. */
 export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
   status: null,
-  hub: null,
   changeTick: 0,
   tasks: {},
   drawerOpen: false,
@@ -80,12 +76,6 @@ export const useMemoryStore = create<Fields & Actions>()((set, get) => ({
   refreshStatus: async () => {
     const status = await dataForAccount(MemoryApi.status())
     if (status) set({ status })
-  },
-  refreshHub: async () => {
-    const hub = await dataForAccount(MemoryApi.hub())
-    if (!hub) return
-    set({ hub, status: hub.memoryStatus })
-    for (const task of hub.recentResearch) get().upsertTask(task)
   },
   loadResearch: async () => {
     const list = await dataForAccount(ResearchApi.list({ limit: 50 }))

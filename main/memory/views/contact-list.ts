@@ -6,12 +6,15 @@ import type { EntityFilter, EntityOverview } from '../../../common/memory/views.
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow, RelationRow } from '../db/row-types.ts'
+import { timeSlices } from '../db/time-slices.ts'
 import { newestFirst } from '../db/times.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import { heldBetween } from './item-lists.ts'
 import { projectStatus } from './projects.ts'
 import { pendingProposalCountOf } from './waiting-proposals.ts'
+
+const SLICE_MS = 10
 
 type Attendance = { entity_id: string; count: number; last: string }
 
@@ -52,18 +55,24 @@ export function entityKindOf({ kind }: Pick<EntityRow, 'kind'>): EntityKind {
   return kind === 'tool' ? 'person' : kind
 }
 
-/** Last met first. Only the rows that are returned are built. */
-export function entityList(
+/** Last met first. Only the rows that are returned are built, and others are answered meanwhile. */
+export async function entityList(
   ctx: ReadContext,
   { kind, includeArchived, query = '', limit = 500 }: EntityFilter,
-): EntityOverview[] {
+): Promise<EntityOverview[]> {
   const met = attendance(ctx.db)
-  return listEntityRows(ctx.db, { kind, includeArchived })
+  const rows = listEntityRows(ctx.db, { kind, includeArchived })
     .filter(row => row.id !== SELF_ID)
     .filter(matching(ctx.db, query.trim()))
     .sort((a, b) => newestFirst(met.get(a.id)?.last, met.get(b.id)?.last) || byName.compare(a.name, b.name))
     .slice(0, heldBetween(limit, 2_000))
-    .map(row => entityListRow(ctx, row))
+  const nextSlice = timeSlices(ctx.db, SLICE_MS)
+  const list: EntityOverview[] = []
+  for (const row of rows) {
+    await nextSlice()
+    list.push(entityListRow(ctx, row))
+  }
+  return list
 }
 
 export function entityListRow(ctx: ReadContext, row: EntityRow): EntityOverview {

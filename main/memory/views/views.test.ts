@@ -51,14 +51,13 @@ async function world() {
 test('the contact list shows who was met last first, and finds by alias and by memory', async () => {
   const { ctx } = await world()
   learnedItem(ctx, { subjectId: BOB, statement: 'Owns 50% of a boat' })
-  const names = (filter: EntityFilter) => entityList(ctx.readCtx(), filter).map(({ name }) => name)
-  expect(names({})).toEqual(['Ann', 'Bob', 'Acme', 'Drill', 'Harbour', 'Zoe'])
-  expect(names({ kind: 'person', includeArchived: true })).toEqual(['Ann', 'Bob', 'Cy', 'Zoe'])
-  expect([names({ query: ' CAPT' }), names({ query: '%' }), names({ limit: 0 })]).toEqual([
-    ['Zoe'],
-    ['Bob'],
-    ['Ann'],
-  ])
+  const names = async (filter: EntityFilter) =>
+    (await entityList(ctx.readCtx(), filter)).map(({ name }) => name)
+  expect(await names({})).toEqual(['Ann', 'Bob', 'Acme', 'Drill', 'Harbour', 'Zoe'])
+  expect(await names({ kind: 'person', includeArchived: true })).toEqual(['Ann', 'Bob', 'Cy', 'Zoe'])
+  expect(await names({ query: ' CAPT' })).toEqual(['Zoe'])
+  expect(await names({ query: '%' })).toEqual(['Bob'])
+  expect(await names({ limit: 0 })).toEqual(['Ann'])
 })
 
 test('a contact’s row and page', async () => {
@@ -82,7 +81,7 @@ test('a contact’s row and page', async () => {
       title: subjectId,
       changes: [{ item: { subjectId } }] as ProposalChange[],
     })
-  expect(entityList(ctx.readCtx(), {})[0]).toMatchObject({
+  expect((await entityList(ctx.readCtx(), {}))[0]).toMatchObject({
     relationSummary: 'Client · Friend',
     meetingCount: 2,
     lastMeetingAt: daysAgo(7),

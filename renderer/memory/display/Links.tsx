@@ -12,7 +12,6 @@ import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatShortDate } from '../../texts/short-date.ts'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory } from '../client/query.ts'
-import { useMemoryStore } from '../memory-store.ts'
 
 export function TextLink({ className, ...rest }: ComponentProps<'button'>) {
   return <button type="button" dir="auto" className={classNames(linkClass, className)} {...rest} />
@@ -48,14 +47,13 @@ export function EvidenceLink({ evidence, origin }: { evidence: EvidenceRef | und
 export function UndoButton({ undoToken }: { undoToken: string | null }) {
   const t = useTranslate()
   if (!undoToken) return null
-  const undo = async () => {
-    await changeMemory(MemoryApi.undo({ undoToken }))
-    // an expired token changes nothing, so no event takes its button away
-    await useMemoryStore.getState().refreshHub()
-  }
   return (
     <div className={layout.actions}>
-      <IconButton icon={Undo2} label={t('memory.common.undo')} onClick={undo} />
+      <IconButton
+        icon={Undo2}
+        label={t('memory.common.undo')}
+        onClick={() => changeMemory(MemoryApi.undo({ undoToken }))}
+      />
     </div>
   )
 }

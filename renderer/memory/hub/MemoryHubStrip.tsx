@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronUp, Folder, Sparkles, Telescope } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { MemoryHub } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import { keepFocus } from '../../kit/behaviour/keep-focus.ts'
@@ -11,6 +11,7 @@ import { readStored, writeStored } from '../../kit/page-storage.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { requestNewHomeChat } from '../client/home-chat-intent.ts'
+import { useMemoryQuery } from '../client/query.ts'
 import { useMemoryStore } from '../memory-store.ts'
 import { HubCards } from './HubCards.tsx'
 import styles from './MemoryHubStrip.module.css'
@@ -22,9 +23,8 @@ const setHubCollapsed = (collapsed: boolean) => writeStored(COLLAPSED_KEY, colla
 /** The memory on the home screen: a box to ask it, what is due, and what waits for review. */
 export function MemoryHubStrip() {
   const t = useTranslate()
-  const hub = useMemoryStore(store => store.hub)
+  const { data: hub } = useMemoryQuery(['hub'], memory => memory.hub())
   const [collapsed, setCollapsed] = useState(isHubCollapsed)
-  useEffect(() => void useMemoryStore.getState().refreshHub(), [])
 
   const hasCards =
     hub && hub.awaitingConfirmation.total + hub.commitments.total + hub.recentProjectChanges.length > 0
