@@ -132,7 +132,7 @@ function install(wanted) {
   const apt = (...parameters) =>
     spawnSync('apt-get', ['-y', '-qq', ...parameters], {
       stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', DEBCONF_NOWARNINGS: 'yes' },
     })
   const bring = (...names) => apt('install', '--no-install-recommends', ...names).status === 0
   apt('update')

@@ -1,4 +1,4 @@
-import { readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DAY_MS } from '../../common/clock.ts'
 
@@ -17,6 +17,14 @@ async function joinRecent(folder: string, wanted: RegExp, note = ''): Promise<st
     }
   }
   return text
+}
+
+/** Deletes the days that no export would hold. */
+export async function removeOldLogs(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const day = /^(?:pellwyn|error)-(\d{4}-\d\d-\d\d)\.(?:log|jsonl)$/.exec(name)?.[1]
+    if (day && Date.parse(day) + DAY_MS < Date.now() - KEPT_MS) await rm(join(folder, name), { force: true })
+  }
 }
 
 /**

@@ -4,11 +4,12 @@ import type { Folders } from '../../platform/folders.ts'
 import { logError } from '../basics/error-log.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import { mainText } from '../texts/main-text.ts'
-import { exportLogs } from './log-export.ts'
+import { exportLogs, removeOldLogs } from './log-export.ts'
 
 export function createLogsSubsystem({ folders, dialogs }: { folders: Folders; dialogs: Dialogs }): Subsystem {
   const logFolders = { ...folders, errorLogs: join(folders.userData, 'error-logs') }
   return {
+    startDeferred: () => Promise.all([logFolders.logs, logFolders.errorLogs].map(removeOldLogs)),
     registerHandlers: handle => {
       handle('log', {
         rendererError: ({ source, message, stack }) => {

@@ -155,6 +155,18 @@ test('while paused meetings are only indexed; resuming catches up', async () => 
   expect(memoryStatus(ctx).semantic).toBe('ready')
 })
 
+test('the search by meaning comes back after a moment without its service', async () => {
+  const llm = { embed: embed() }
+  llm.embed.mockResolvedValueOnce(null as never)
+  const { ctx, saveMeeting, runJobs } = await openTestMemory({ llm })
+  saveMeeting({ id: 'm1', lines })
+  await runJobs()
+  expect(memoryStatus(ctx)).toMatchObject({ embeddedMeetings: 0, semantic: 'off' })
+  await runJobs(3_600_000)
+  await runJobs()
+  expect(memoryStatus(ctx)).toMatchObject({ embeddedMeetings: 1, semantic: 'ready' })
+})
+
 test('the back-fill has a daily limit and a cap across devices', async () => {
   const { ctx, db } = await openTestMemory()
   const usage = {

@@ -25,6 +25,7 @@ const WORDS_VERSION = '2'
 /** Queues whatever the library's meetings still lack in the memory, and removes those that are gone. */
 export async function reconcile(ctx: MemoryContext): Promise<void> {
   const { db } = ctx
+  ctx.embedUnavailable = false
   const meetings = (await ctx.meetings.list()).toSorted((a, b) => newestFirst(a.date, b.date))
   await removeDeletedMeetings(
     ctx,

@@ -7,6 +7,7 @@ import { reopenExtraction } from '../extraction/lease.ts'
 import { purgeMeetingMemory, type Removal, removeMeetingMemory } from '../removal/meeting-memory.ts'
 import { retentionSweep } from '../removal/retention.ts'
 import { followDates } from '../review/follow-dates.ts'
+import { forgetExpiredUndos } from '../rows/undo-records.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 
 export async function runPurge(ctx: MemoryContext, meetingId: string): Promise<void> {
@@ -24,6 +25,7 @@ export async function runPurge(ctx: MemoryContext, meetingId: string): Promise<v
 export async function runRetentionSweep(ctx: MemoryContext): Promise<void> {
   const removal = retentionSweep(ctx.db, ctx.settings.retentionDays)
   if (removal.removedItems + removal.removedRelations > 0) announce(ctx, removal)
+  forgetExpiredUndos(ctx.db)
   followDates(ctx)
 }
 

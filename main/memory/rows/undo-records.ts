@@ -103,6 +103,11 @@ export function createUndo(db: MemoryDb, { kind, payload }: UndoRecord, token = 
   return token
 }
 
+/** What a merge moved still tells who a removed line was about. */
+export function forgetExpiredUndos(db: MemoryDb): void {
+  db.run(`DELETE FROM undo WHERE expires_at < ? AND kind != 'moved_rows'`, nowIso())
+}
+
 /** The token for as long as it takes its change back. */
 export function usableToken(db: MemoryDb, token: string | null): string | null {
   return (

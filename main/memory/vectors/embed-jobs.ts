@@ -17,6 +17,7 @@ interface Embedded {
 }
 
 const MOST_ITEMS = 2_000
+const EMBED_AGAIN_MS = 3_600_000
 
 /** Embeds a meeting's changed segments and its summary. Nothing of an excluded meeting leaves the computer. */
 export async function runEmbed(ctx: MemoryContext, meetingId: string): Promise<void> {
@@ -97,7 +98,9 @@ async function embedChanged(
 async function embed(ctx: MemoryContext, inputs: string[], ref: string): Promise<EmbedResult | null> {
   const answer = await ctx.llm.embed(inputs, ref, ctx.signal)
   if (!answer) {
+    // it may only be away for now
     ctx.embedUnavailable = true
+    ctx.jobs.enqueue('reconcile', 'reconcile:embeddings', {}, 5, EMBED_AGAIN_MS)
     ctx.emitStatus()
   }
   return answer
