@@ -8,7 +8,6 @@ export interface AttendeeInfo {
   /** Those who get a person note. */
   attendees: string[]
   needsSpeakers: boolean
-  inferredFrom: 'speakers' | 'title' | null
 }
 
 export interface Owner {
@@ -74,12 +73,11 @@ export function inferAttendees(
   const labels = (speakers ?? []).map(({ label }) => String(label ?? '').trim())
   const participants = dedupeCaseInsensitive(labels.filter(isRealSpeakerLabel))
   const attendees = participants.filter(label => !owner.names.has(label.toLowerCase()))
-  if (attendees.length > 0) return { participants, attendees, needsSpeakers: false, inferredFrom: 'speakers' }
+  if (attendees.length > 0) return { participants, attendees, needsSpeakers: false }
   const named = attendeesFromTitle(title, owner)
   return {
     participants: dedupeCaseInsensitive([...participants, ...named]),
     attendees: named,
     needsSpeakers: named.length === 0,
-    inferredFrom: named.length > 0 ? 'title' : null,
   }
 }

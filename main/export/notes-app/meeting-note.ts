@@ -1,7 +1,9 @@
 import { formatClock } from '../../../common/clock.ts'
 import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
+import { withoutTitle } from '../../../common/summary/summary-text.ts'
 import { formatTimestamp } from '../../../common/transcript/transcript-text.ts'
 import { parseJson } from '../../../common/values.ts'
+import { writtenSummary } from '../../library/meeting-folder.ts'
 import { mainText } from '../../texts/main-text.ts'
 import type { AttendeeInfo } from './attendees.ts'
 
@@ -49,7 +51,7 @@ export function renderObsidianNote(
   const paragraphs = [
     `# ${title}`,
     `**${day} ${time} · ${duration} · ${people.participants.join(', ') || mainText('obsidian.unknownParticipants')}**`,
-    ...section(mainText('obsidian.summary'), summaryForExport(data.summary)),
+    ...section(mainText('obsidian.summary'), withoutTitle(writtenSummary(data.summary) ?? '').trim()),
     ...section(mainText('obsidian.notes'), renderNotesMarkdown(data.notes, speakers)),
     `## ${mainText('obsidian.transcript')}`,
     ...data.utterances
@@ -60,12 +62,6 @@ export function renderObsidianNote(
       ),
   ]
   return `${header.join('\n')}\n${paragraphs.join('\n\n')}\n`
-}
-
-function summaryForExport(summary: string | null): string {
-  const text = summary?.trim() ?? ''
-  if (text.length < 80 && /generating summary/i.test(text)) return ''
-  return text.replace(/^# *Meeting Summary *(?:[\r\n]+|$)/i, '').trim()
 }
 
 export function renderNotesMarkdown(notes: MeetingNotes | null, speakers: readonly MeetingSpeaker[]): string {
