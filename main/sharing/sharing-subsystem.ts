@@ -28,14 +28,15 @@ interface SharingDeps
 export function createSharingSubsystem(deps: SharingDeps) {
   const { webBase, auth, backend, ai, account } = deps
   const api = new ShareApi(webBase, backend)
-  const shares = new ShareService({ ...deps, api })
+  const onUpdated = (id: string) => deps.sendToMainWindow('sync:updated', { ids: [id] })
+  const shares = new ShareService({ ...deps, api, onUpdated })
   const revocations = new PendingRevocations(deps.userData, api, account)
   const importer = new ShareImporter({
     ...deps,
     api,
     summaries: ai.summaries,
     askModel: system => askWhichPerson(deps, system),
-    onUpdated: id => deps.sendToMainWindow('sync:updated', { ids: [id] }),
+    onUpdated,
   })
   const relayDeps = { backend, getToken: () => auth.liveAccessToken() }
   const liveRelay = new LiveRelayManager(relayDeps, () => account().userId)

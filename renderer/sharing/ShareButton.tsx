@@ -116,7 +116,7 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
           {link}
         </p>
       )}
-      {actions.isPublished && !creating && !asksToRemove && (
+      {actions.isPublished && !asksToRemove && (
         <Button variant="ghost" size="sm" onClick={() => setAsksToRemove(true)}>
           {t('review.removeLink')}
         </Button>

@@ -23,7 +23,9 @@ export function useShareLink(meetingId: string) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const key = ['share', 'get', meetingId] as const
-  const share = useBridgeQuery(key, pellwyn => pellwyn.share.get(meetingId)).data ?? null
+  const { data: share = null } = useBridgeQuery(key, pellwyn => pellwyn.share.get(meetingId), {
+    refetchOn: ({ sync }, refetch) => [sync.onUpdated(refetch)],
+  })
   const [choices, setChoices] = useState(UNCHANGED)
   const [creating, setCreating] = useState(false)
   /** Another device published the link anew, so the one known here opens nothing. */

@@ -17,10 +17,12 @@ function sharingOn(device: Device) {
   const deps = { ...device, api, account: account.current }
   const askModel = vi.fn(async (_prompt: string) => '')
   const summaries = { generateSummary: async () => '' }
+  const onUpdated = vi.fn()
   return {
     ...device,
     askModel,
-    shares: new ShareService({ ...deps, ownerDisplayName: async () => 'Ann $& Berg' }),
+    onUpdated,
+    shares: new ShareService({ ...deps, ownerDisplayName: async () => 'Ann $& Berg', onUpdated }),
     revocations: new PendingRevocations(userData, api, account.current),
     importer: new ShareImporter({
       ...deps,
@@ -84,6 +86,16 @@ test('a link that was removed opens nothing, also after another device publishes
   expect(again.expires_at).toBe(expiresAt)
   await refused(url)
   await ben.importer.importFromUrl(again.url)
+})
+
+test('a link can be removed while its recording is still on its way', async () => {
+  const { ann, database, router } = await annAndBen()
+  router.faults.push({ path: '/api/share/upload', delayMs: 60_000 })
+  const publishing = ann.shares.createShare('m1', { includeAudio: true })
+  await vi.waitFor(() => expect(ann.onUpdated).toHaveBeenCalledWith('m1'))
+  await ann.shares.removeShare('m1')
+  await publishing
+  expect(database.prepare('SELECT id FROM shares').all()).toEqual([])
 })
 
 test('a password takes a new key, and publishing again keeps password, expiry and the uploaded recording', async () => {

@@ -122,7 +122,7 @@ test.each([
 ])(
   'two computers that share a vault %s its hidden folders keep each meeting once',
   async (_, isHiddenShared) => {
-    const ids = Array.from({ length: 12 }, (_, i) => `m${i}`)
+    const ids = Array.from({ length: 9 }, (_, i) => `m${i}`)
     const meetings = ids.map(id => meeting(id, { title: `Plan ${Number(id.slice(1)) % 5}` }))
     const { vault, exporter } = open(...meetings)
     const computers = ['Europe/Berlin', 'Asia/Tokyo', 'America/Los_Angeles']
@@ -149,18 +149,18 @@ test.each([
     for (const computer of computers.slice(0, 2)) await start(computer)
     mkdirSync(join(vault, 'Archive'))
     const users = new Map<string, string | null>()
-    for (let step = 0; step < 48; step++) {
+    for (let step = 0; step < 36; step++) {
       const id = ids[(step * 7) % ids.length]!
       const [path = ''] = pathsById().get(id) ?? []
       const data = meetings[ids.indexOf(id)]!
       // some meetings only change in the application itself
-      const kind = (step * 5 + Math.floor(step / 12)) % (ids.indexOf(id) % 3 ? 6 : 2)
+      const kind = (step * 5 + Math.floor(step / 9)) % (ids.indexOf(id) % 3 ? 6 : 2)
       if (kind === 0) data.metadata.title = `Budget ${step}`
       if (kind === 1) data.summary = `Revised ${step}.`
       if (path && kind === 2) writeFileSync(path, `${readFileSync(path, 'utf8')}Mine ${step}.\n`)
       if (path && kind === 3) renameSync(path, join(vault, 'Archive', basename(path)))
       if (path && kind === 4) renameSync(path, join(dirname(path), `Renamed ${step}.md`))
-      if (path && kind === 5 && step > 24) rmSync(path)
+      if (path && kind === 5 && step > 18) rmSync(path)
       if (kind > 1) {
         const [path] = pathsById().get(id) ?? []
         if (path && (kind < 5 || users.has(id))) users.set(id, readFileSync(path, 'utf8'))

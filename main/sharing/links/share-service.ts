@@ -29,6 +29,8 @@ export interface ShareServiceDeps {
   recordings: Pick<RecordingService, 'getMeetingData' | 'getMeetingsList' | 'getShareInfo' | 'saveShareInfo'>
   account: () => AccountScope
   ownerDisplayName: () => Promise<string | null>
+  /** The link works, while the recording may still be on its way. */
+  onUpdated: (meetingId: string) => void
 }
 
 interface Medium {
@@ -40,6 +42,7 @@ interface Medium {
 export class ShareService {
   readonly #deps: ShareServiceDeps
   readonly #lock = new KeyedLock()
+  readonly #uploads = new Map<string, AbortController>()
 
   constructor(deps: ShareServiceDeps) {
     this.#deps = deps
@@ -71,6 +74,8 @@ export class ShareService {
   /** Ends the link for everybody who has it. The next one has nothing in common with it. */
   removeShare(meetingId: string): Promise<ShareInfo> {
     const scope = this.#deps.account()
+    // a long video must not keep the link open
+    this.#uploads.get(meetingId)?.abort()
     return this.#lock.run(meetingId, async () => {
       const info = await this.#deps.recordings.getShareInfo(meetingId)
       if (info) await this.#deps.api.revokeShare(scope, info.share_id)
@@ -121,6 +126,8 @@ export class ShareService {
 
   async #create(scope: AccountScope, meetingId: string, options: ShareOptions): Promise<ShareInfo> {
     const { api, recordings, ownerDisplayName } = this.#deps
+    const removal = new AbortController()
+    this.#uploads.set(meetingId, removal)
     const meeting = await recordings.getMeetingData(meetingId)
     if (!meeting) throw new Error(mainText('errors.meetingNotFound'))
     const known = await recordings.getShareInfo(meetingId)
@@ -147,7 +154,12 @@ export class ShareService {
 
     if (rotates) await api.revokeShare(scope, info.share_id)
     await publish(info)
-    const uploaded = medium && (await this.#uploadMedia(scope, info, key, medium))
+    if (!medium) return info
+    this.#deps.onUpdated(meetingId)
+    const signal = AbortSignal.any([scope.signal, removal.signal])
+    const uploaded = await this.#uploadMedia({ ...scope, signal }, info, key, medium).catch(error => {
+      if (!removal.signal.aborted) throw error
+    })
     return uploaded ? publish({ ...info, ...uploaded }) : info
   }
 
