@@ -124,7 +124,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
             />
           )}
           <Activity mode={tab === 'transcript' ? 'visible' : 'hidden'}>
-            <TranscriptTab meetingId={meetingId} meeting={meeting} cited={cited} />
+            <TranscriptTab meetingId={meetingId} meeting={meeting} cited={cited} onCite={jumpToLine} />
           </Activity>
           {tab === 'recordings' && (
             <RecordingsTab meeting={meeting} startAt={startAt} onLoaded={() => setStartAt(null)} />

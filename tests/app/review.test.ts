@@ -163,6 +163,38 @@ test('a correction goes into its own line when others came before it meanwhile',
   expect(stored()).toEqual(['Hello.', ...said.map(([, text]) => text.replace('Good', 'Very good'))])
 })
 
+test('a search that is cleared leaves the page at the line that was found, which can be copied whole', async () => {
+  const { page } = app
+  const line = (i: number) => ({
+    ...spokenLines[i % 3]!,
+    text: i === 400 ? 'A zebra.' : `Line ${i}.`,
+    start: i,
+  })
+  const { id } = await saveMeeting(
+    'Long',
+    Array.from({ length: 600 }, (_, i) => line(i)),
+  )
+  await open(id)
+  await button('Transcript').click()
+  await page.getByRole('searchbox', { name: 'Search transcript' }).fill('zebra')
+  await page.locator('#rev-utt-401').waitFor()
+  for (let i = 0; i < 5; i++) await page.keyboard.press('Backspace')
+  await page.locator('#rev-utt-402').waitFor()
+  await expect
+    .poll(() => page.locator('#rev-utt-401').evaluate(each => each.getBoundingClientRect().top))
+    .toBeGreaterThan(200)
+
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.evaluate(() => {
+    const [first, last] = [401, 402].map(n => document.getElementById(`rev-utt-${n}`)!)
+    getSelection()!.setBaseAndExtent(first!, 0, last!, last!.childNodes.length)
+  })
+  await page.keyboard.press('Control+c')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
+    '[06:40] Speaker 2: A zebra.\n[06:41] Speaker 3: Line 401.',
+  )
+})
+
 test('a named speaker is named in every line and in the list of meetings, next time by the first name', async () => {
   const { page } = app
   for (const typed of ['Anna Schmidt', 'Anna']) {

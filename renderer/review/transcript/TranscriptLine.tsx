@@ -12,7 +12,7 @@ import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
 import styles from './TranscriptLines.module.css'
 
 /** Citations find their line by this. */
-export function lineElementId(number: number): string {
+export function lineElementId(number: number | ''): string {
   return `rev-utt-${number}`
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { type ClipboardEvent, useEffect, useMemo } from 'react'
 import type { StoredLine } from '../../../common/meeting.ts'
 import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
@@ -44,28 +44,48 @@ export function TranscriptLines({
     return <p className={styles.none}>{t(search.trim() ? 'review.noMatches' : missing)}</p>
   }
   return (
-    <VirtualList
-      items={blocks}
-      itemKey={(_, n) => n}
-      height={block => block.length * LINE_HEIGHT}
-      overscan={1}
-      keepMounted={(block, n) => n === 0 || (cited !== null && block.some(({ number }) => number === cited))}
-    >
-      {block =>
-        block.map(({ line, index, number }) => (
-          <TranscriptLine
-            key={index}
-            line={line}
-            number={number}
-            {...lookOf(line.speaker_id)}
-            cited={number !== null && number === cited}
-            translation={(translated && line.translation) || null}
-            isLocked={isLocked}
-          />
-        ))
-      }
-    </VirtualList>
+    <div onCopy={copyLines}>
+      <VirtualList
+        items={blocks}
+        itemKey={(_, n) => n}
+        height={block => block.length * LINE_HEIGHT}
+        overscan={1}
+        keepMounted={(block, n) =>
+          n === 0 || (cited !== null && block.some(({ number }) => number === cited))
+        }
+      >
+        {block =>
+          block.map(({ line, index, number }) => (
+            <TranscriptLine
+              key={index}
+              line={line}
+              number={number}
+              {...lookOf(line.speaker_id)}
+              cited={number !== null && number === cited}
+              translation={(translated && line.translation) || null}
+              isLocked={isLocked}
+            />
+          ))
+        }
+      </VirtualList>
+    </div>
   )
+}
+
+/** As text, one line for each: other programs would run its columns together, or set each on a line of its own. */
+function copyLines(event: ClipboardEvent) {
+  const selection = getSelection()
+  const selected = selection?.rangeCount ? selection.getRangeAt(0).cloneContents() : null
+  if (!selected?.childElementCount) return
+  const lines = [...selected.querySelectorAll(`.${styles.line}, .${styles.gap}`)]
+  const text = (lines.length > 0 ? lines : [selected]).map(line =>
+    [...line.childNodes]
+      .filter(({ textContent }) => textContent)
+      .map(part => part.textContent + (part instanceof HTMLButtonElement ? ':' : ''))
+      .join(' '),
+  )
+  event.clipboardData.setData('text/plain', text.filter(Boolean).join('\n'))
+  event.preventDefault()
 }
 
 interface ShownLine {
@@ -84,6 +104,13 @@ function matchingLines(lines: StoredLine[], search: string): ShownLine[] {
 function inBlocks(lines: ShownLine[]): ShownLine[][] {
   const count = Math.ceil(lines.length / LINES_A_BLOCK)
   return Array.from({ length: count }, (_, n) => lines.slice(n * LINES_A_BLOCK, (n + 1) * LINES_A_BLOCK))
+}
+
+/** The number of the first line that shows below this height of the window. */
+export function firstLineBelow(height: number): number | null {
+  const lines = document.querySelectorAll(`[id^="${lineElementId('')}"]`)
+  const first = [...lines].find(line => line.getBoundingClientRect().top >= height)
+  return first ? Number(first.id.slice(lineElementId('').length)) : null
 }
 
 function useJump(cited: number | null): void {

@@ -1,5 +1,5 @@
 import { Check, Copy, Replace } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -17,7 +17,7 @@ import { useSpeakerRuns } from '../reprocess/speaker-runs.ts'
 import { useReview } from '../reviewed-meeting.ts'
 import { FindReplaceDialog } from './FindReplaceDialog.tsx'
 import { type SpeakerLook, SpeakerName } from './SpeakerName.tsx'
-import { TranscriptLines } from './TranscriptLines.tsx'
+import { firstLineBelow, TranscriptLines } from './TranscriptLines.tsx'
 import styles from './TranscriptTab.module.css'
 import { TranslationSwitch } from './TranslationSwitch.tsx'
 
@@ -28,9 +28,10 @@ interface TranscriptTabProps {
   meeting: MeetingData
   /** The line to jump to, marked for a moment. */
   cited: { line: number } | null
+  onCite: (line: number) => void
 }
 
-export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps) {
+export function TranscriptTab({ meetingId, meeting, cited, onCite }: TranscriptTabProps) {
   const { metadata, utterances } = meeting
   const t = useTranslate()
   const outcome = useReview(review => review.outcome)
@@ -47,6 +48,19 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
   useEffect(() => {
     if (cited) setSearch('')
   }, [cited])
+  const tools = useRef<HTMLDivElement>(null)
+  const lineBefore = useRef<number>(null)
+  const foundLine = useRef<number>(null)
+  const changeSearch = (next: string) => {
+    const shownLine = firstLineBelow(tools.current!.getBoundingClientRect().bottom)
+    if (!search) lineBefore.current = shownLine
+    // what was read when the search began to be taken back, be it letter by letter
+    foundLine.current = search.startsWith(next)
+      ? (foundLine.current ?? shownLine ?? lineBefore.current)
+      : null
+    if (!next && foundLine.current) onCite(foundLine.current)
+    setSearch(next)
+  }
 
   return (
     <section>
@@ -64,7 +78,7 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
           ))}
         </div>
       )}
-      <div className={styles.tools}>
+      <div ref={tools} className={styles.tools}>
         {outcome && (
           <div className={styles.outcome}>
             <Message kind={outcome.failed ? 'error' : 'info'}>{outcome.text}</Message>
@@ -75,7 +89,7 @@ export function TranscriptTab({ meetingId, meeting, cited }: TranscriptTabProps)
         <SearchField
           label={t('review.searchTranscript')}
           value={search}
-          onChange={setSearch}
+          onChange={changeSearch}
           className={styles.search}
         />
         <Button
