@@ -9,10 +9,12 @@ import {
   insertItem,
   updateItemRow,
 } from '../../main/memory/rows/items.ts'
+import { insertRole } from '../../main/memory/rows/jobs.ts'
 import { updateNoteRow } from '../../main/memory/rows/notes.ts'
 import { changesOf } from '../../main/memory/rows/proposals.ts'
 import { insertRow } from '../../main/memory/rows/write-row.ts'
 import { loadSettings } from '../../main/memory/service/settings.ts'
+import { settleRoles } from '../../main/memory/vault/take-over-jobs.ts'
 import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
 import { markOutbox } from '../../main/sync/records/outbox.ts'
 import { buildWireRecord, recordCrypto } from '../../main/sync/records/wire.ts'
@@ -307,4 +309,29 @@ test('two settings that were changed on two devices both hold', async () => {
   setMeta(b.db, 'settings', JSON.stringify({ ...settings, retentionDays: 30 }))
   await inTurn(a, b, a)
   for (const { db } of [a, b]) expect(loadSettings(db)).toMatchObject({ paused: true, retentionDays: 30 })
+})
+
+test('of two roles that two devices were told of somebody the later one holds on both', async () => {
+  const { a, b } = await twoDevices()
+  const typed = {
+    origin: 'user_stated',
+    sticky: true,
+    confidence: 0.95,
+    createdBy: 'user',
+    status: 'active',
+  } as const
+  for (const [{ db }, objectText] of [
+    [a, 'CFO'],
+    [b, 'CEO'],
+  ] as const) {
+    insertRole(db, { ...typed, subjectId: 'person:nora', objectText, observedAt: now() })
+    await nextMillisecond()
+  }
+  await inTurn(a, b, a)
+  for (const { db } of [a, b]) automatically(() => settleRoles(db))
+  await inTurn(a, b, a)
+  for (const { db } of [a, b])
+    expect(
+      db.column(`SELECT object_text || ' ' || status FROM items WHERE predicate = 'role' ORDER BY 1`),
+    ).toEqual(['CEO active', 'CFO superseded'])
 })

@@ -249,20 +249,3 @@ test('a job that an older version kept on the card or in the employment is moved
   const roles = db.column(`SELECT object_text FROM items WHERE predicate = 'role' AND status = 'active'`)
   expect([roles, db.column(`SELECT role FROM relations WHERE type = 'works_at'`)]).toEqual([['CEO'], [null]])
 })
-
-test('of two roles that two devices were told at the same time the later one holds, on both', async () => {
-  const { ctx, db, clock, apply } = await routed()
-  const role = (value: string) =>
-    ({ op: 'setFact', subject: 'Ann', predicate: 'role', object: value }) as const
-  await apply('manual', role('CFO'))
-  clock.ms += 1000
-  learnedItem(ctx, {
-    ...{ subjectId: 'person:ann', predicate: 'role', objectText: 'CEO', statement: 'role: CEO' },
-    ...{ sticky: true, origin: 'user_stated' },
-  })
-  settleRoles(db)
-  expect(db.column(`SELECT object_text || ' ' || status FROM items ORDER BY 1`)).toEqual([
-    'CEO active',
-    'CFO superseded',
-  ])
-})
