@@ -125,7 +125,7 @@ function takeBackItem(db: MemoryDb, row: ItemRow): void {
   // An older value that was only learned afterwards went straight into the history, and stays there.
   db.run(
     `UPDATE items SET status = 'active', superseded_by = NULL, valid_to = NULL, updated_at = ?
-     WHERE superseded_by = ? AND status = 'superseded' AND created_at <= ?`,
+     WHERE superseded_by = ? AND status IN ('active', 'superseded') AND created_at <= ?`,
     now,
     row.id,
     row.created_at,

@@ -87,6 +87,20 @@ test.each<[string, Said[]]>([
   expect([summaries(), card()]).toEqual([[], { role: 'sales manager', org: OSTRAVA }])
 })
 
+test('who tells of their job and later of their last day there leaves it', async () => {
+  const { hold, summaries, acceptAll, card } = await follow(OSTRAVA)
+  await hold('one', 1, SALES)
+  const last = 'My last day was Friday'
+  await hold('two', 5, SALES, [
+    'Daniel Novak',
+    last,
+    ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-03-03' }),
+  ])
+  expect(summaries()).toEqual([`Daniel Novak works at ${OSTRAVA} until 2026-03-03`])
+  await acceptAll()
+  expect(card()).toEqual({})
+})
+
 test('other words for the same role ask nothing, and a meeting that is read late doesn’t bring back the former one', async () => {
   const { hold, summaries, card } = await follow(OSTRAVA)
   await hold('two', 5, ['Daniel Novak', NEWS, ...director({ valid_from: '2026-03' })])

@@ -22,12 +22,15 @@ interface Known {
   skipExcluded?: boolean
 }
 
-/** For a WHERE clause on items. */
-export const IS_ROLE = `predicate IN (${ROLE_PREDICATES.map(predicate => `'${predicate}'`).join()})`
+/** For a WHERE clause on items. A "Dr" is shown for want of a role, but belongs to no job. */
+export const IS_ROLE_OR_TITLE = `predicate IN (${ROLE_PREDICATES.map(predicate => `'${predicate}'`).join()})`
+export const IS_ROLE = `${IS_ROLE_OR_TITLE} AND predicate <> 'title'`
 
-/** The one to show first: a title is less than a role, and what was heard less than what the user said. */
+type RoleItem = Pick<ItemRow, 'subject_id' | 'object_text' | 'observed_at'>
+
+/** The one to show first: what was heard is less than what the user said. */
 const rolesNow = (condition: string) =>
-  `SELECT * FROM items WHERE ${IS_ROLE} AND object_text IS NOT NULL AND ${holdsNow('items')} AND ${condition}
+  `SELECT subject_id, object_text, observed_at FROM items WHERE ${IS_ROLE_OR_TITLE} AND object_text IS NOT NULL AND ${holdsNow('items')} AND ${condition}
    ORDER BY predicate = 'title', sticky DESC, COALESCE(valid_from, observed_at) DESC`
 
 /** What the person does now, as it was told or entered. */
@@ -35,8 +38,8 @@ export function roleItem(
   db: MemoryDb,
   personId: string,
   { skipExcluded = false }: Known = {},
-): ItemRow | undefined {
-  return db.get<ItemRow>(
+): RoleItem | undefined {
+  return db.get<RoleItem>(
     rolesNow(`subject_id = ? ${skipExcluded ? `AND ${ITEM_NOT_EXCLUDED}` : ''}`),
     personId,
   )
@@ -71,7 +74,10 @@ export function insertRole(
 
 /** Role and employer of everybody at once, by person. */
 export function currentJobs(db: MemoryDb, { skipExcluded = false }: Known = {}): CurrentJobs {
-  const roles = db.all<ItemRow>(rolesNow(skipExcluded ? ITEM_NOT_EXCLUDED : 'TRUE')).reverse()
+  const people = `subject_id IN (SELECT id FROM entity_index WHERE kind = 'person')`
+  const roles = db
+    .all<RoleItem>(rolesNow(`${people} AND ${skipExcluded ? ITEM_NOT_EXCLUDED : 'TRUE'}`))
+    .reverse()
   const roleOf = new Map(roles.map(row => [row.subject_id, row.object_text]))
   const employments = currentEmployments(db, skipExcluded ? RELATION_NOT_EXCLUDED : 'TRUE')
   return new Map(

@@ -19,7 +19,7 @@ import { USER_STATED } from '../edits/stated.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { getItemByLegacyFact, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
-import { IS_ROLE, startJob } from '../rows/jobs.ts'
+import { IS_ROLE_OR_TITLE, startJob } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/notes.ts'
 import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
@@ -299,7 +299,7 @@ function dropRole(run: Run, person: string): Effect {
   const personId = entityOf(run, person)
   if (!personId) return
   const roles = db.column(
-    `SELECT id FROM items WHERE subject_id = ? AND ${IS_ROLE} AND status = 'active'`,
+    `SELECT id FROM items WHERE subject_id = ? AND ${IS_ROLE_OR_TITLE} AND status = 'active'`,
     personId,
   )
   for (const id of roles) updateItemRow(db, id, { status: 'superseded', validTo: today() })

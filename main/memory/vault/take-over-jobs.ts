@@ -19,16 +19,14 @@ import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } 
 import { legacyId, provenanceOf } from './provenance.ts'
 import { employerNamed } from './split-ops.ts'
 
-/** Returns what is left to do in the store: it creates the employers that it lacks, and clears the cards. */
+/** Returns the employers that the store lacks. Then the cards can be cleared. */
 export function takeOverCards(db: MemoryDb, store: VaultStore): VaultOp[] {
   return Object.values(store.entities).flatMap(entity => {
     const { id, kind, attributes, attributeSources } = entity
-    const keys = Object.keys(attributes).filter(isJobAttribute)
-    if (kind !== 'person' || keys.length === 0) return []
+    if (kind !== 'person' || !Object.keys(attributes).some(isJobAttribute)) return []
     const [role, org] = [JOB_ATTRIBUTES.role, JOB_ATTRIBUTES.org].map(names =>
       firstAttribute(entity, ...names),
     )
-    const ops = keys.map((key): VaultOp => ({ op: 'deleteAttribute', entity: id, key }))
     const stated = (names: readonly string[]) => ({
       ...provenanceOf(
         names.map(key => ownValue(attributeSources, key)).find(Boolean) ?? 'meeting',
@@ -47,11 +45,11 @@ export function takeOverCards(db: MemoryDb, store: VaultStore): VaultOp[] {
         observedAt: entity.updatedAt || nowIso(),
         legacyFactId: `${id}|attr|role`,
       })
-    const orgId = org && (employerNamed(store, org) ?? entityIdFor('org', org))
+    if (!org || currentEmployment(db, id)) return []
+    const orgId = employerNamed(store, org) ?? entityIdFor('org', org)
     const known = `SELECT 1 FROM relations WHERE from_id = ? AND to_id = ? AND type = 'works_at'`
     const relationId = legacyId('rel', `${id}|attr|org`)
-    if (!orgId || currentEmployment(db, id) || db.get(known, id, orgId) || getRelationRow(db, relationId))
-      return ops
+    if (db.get(known, id, orgId) || getRelationRow(db, relationId)) return []
     insertRelation(db, {
       ...stated(JOB_ATTRIBUTES.org),
       id: relationId,
@@ -60,8 +58,18 @@ export function takeOverCards(db: MemoryDb, store: VaultStore): VaultOp[] {
       type: 'works_at',
       legacyRelationshipId: `${id}|attr|org`,
     })
-    return entityById(store, orgId) ? ops : [{ op: 'upsertEntity', kind: 'org', name: org! }, ...ops]
+    return entityById(store, orgId) ? [] : { op: 'upsertEntity', kind: 'org', name: org }
   })
+}
+
+export function withoutJobs(store: VaultStore): VaultStore {
+  const entities = Object.entries(store.entities).map(([id, entity]) => {
+    const others = Object.entries(entity.attributes).filter(([key]) => !isJobAttribute(key))
+    const isClear = entity.kind !== 'person' || others.length === Object.keys(entity.attributes).length
+    return [id, isClear ? entity : { ...entity, attributes: Object.fromEntries(others) }] as const
+  })
+  const isChanged = entities.some(([id, entity]) => entity !== store.entities[id])
+  return isChanged ? { ...store, entities: Object.fromEntries(entities) } : store
 }
 
 /** Also after a sync: another device may have an older version, or was told another role at the same time. */
@@ -74,7 +82,7 @@ export function settleRoles(db: MemoryDb): void {
 
     const several = db.all<ItemRow>(
       `SELECT * FROM (SELECT *, COUNT(*) OVER (PARTITION BY original_subject_id) AS count FROM items
-         WHERE ${IS_ROLE} AND predicate <> 'title' AND status = 'active' AND valid_to IS NULL AND conflict_group IS NULL
+         WHERE ${IS_ROLE} AND status = 'active' AND valid_to IS NULL AND conflict_group IS NULL
          AND subject_id = original_subject_id AND subject_id LIKE 'person:%')
        WHERE count > 1 ORDER BY sticky DESC, observed_at DESC, id`,
     )

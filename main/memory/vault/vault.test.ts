@@ -240,7 +240,7 @@ test('a job that an older version kept on the card or in the employment is moved
   db.run(`UPDATE items SET status = 'superseded' WHERE predicate = 'role'`)
   const stale = { op: 'setAttribute', entity: ann, key: 'role', value: 'CFO' } as const
   await ctx.identity.applyOps([stale])
-  expect(takeOverCards(db, ctx.identity.store)).toEqual([{ op: 'deleteAttribute', entity: ann, key: 'role' }])
+  expect(takeOverCards(db, ctx.identity.store)).toEqual([])
   expect(cardOf(ctx, ann)).toEqual({ org: 'Acme' })
 
   learnedItem(ctx, { subjectId: ann, predicate: 'role', objectText: 'CFO', statement: 'Ann is CFO' })

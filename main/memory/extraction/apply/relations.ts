@@ -72,8 +72,8 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
 }
 
 /**
- * A role is often told twice, with the job and as an item, and a promotion as the end of one job and the start of
- * another at the same company.
+ * A role is often told twice, with the job and as an item. A promotion is told as the end of one job and the start of
+ * another at the same company; without another role there, the end is that of the job.
  */
 export function jobsToldOnce(run: ApplyRun, { items, relations }: ExtractionReply): ExtractedRelation[] {
   const idOf = (name: string, evidence?: VerifiedQuote[]) =>
@@ -83,18 +83,25 @@ export function jobsToldOnce(run: ApplyRun, { items, relations }: ExtractionRepl
     .map(({ subject, evidence }) => idOf(subject, evidence))
   const jobs = relations
     .filter(({ type }) => type === 'works_at')
-    .map(job => ({ job, person: idOf(job.from, job.evidence), employer: idOf(job.to) }))
-  return relations.flatMap(relation => {
-    const own = jobs.find(({ job }) => job === relation)
-    if (!own) return relation
-    const isOther = ({ validTo }: ExtractedRelation) => Boolean(validTo) !== Boolean(relation.validTo)
+    .map(job => ({ ...job, person: idOf(job.from, job.evidence), employer: idOf(job.to) }))
+  const told = jobs.flatMap(job => {
+    const { person, role, validFrom, validTo } = job
     const other = jobs.find(
-      ({ job, person, employer }) => person === own.person && employer === own.employer && isOther(job),
+      each =>
+        each.person === person &&
+        each.employer === job.employer &&
+        Boolean(each.validTo) !== Boolean(validTo),
     )
-    if (relation.validTo) return other ? [] : relation
-    const role = haveRole.includes(own.person) ? null : relation.role
-    return { ...relation, role, validFrom: relation.validFrom ?? other?.job.validTo ?? null }
+    const isPromotion = other?.role && role && other.role !== role
+    if (other && Boolean(validTo) === Boolean(isPromotion)) return []
+    if (validTo) return { ...job, role: role ?? other?.role ?? null }
+    return {
+      ...job,
+      role: haveRole.includes(person) ? null : role,
+      validFrom: validFrom ?? other?.validTo ?? null,
+    }
   })
+  return [...relations.filter(({ type }) => type !== 'works_at'), ...told]
 }
 
 /** What somebody does in a job that is stored; in one that waits for the user, the role waits with it. */

@@ -11,7 +11,7 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
     relations: mergeBy(
       replies.flatMap(reply => reply.relations),
       // who is promoted ends one role and begins another at the same company
-      ({ from, type, to, role }) => [from.toLowerCase(), type, to.toLowerCase(), role],
+      ({ from, type, to, role }) => [from.toLowerCase(), type, to.toLowerCase(), type === 'works_at' && role],
       (kept, repeat) => ({
         ...kept,
         known: kept.known ?? repeat.known,
