@@ -1,4 +1,4 @@
-import type { EvidenceRef, MemoryItem } from '../../../common/memory/records.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
@@ -8,19 +8,11 @@ import { getItemRow } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
-import { openCommitments } from './items/open-commitments.ts'
 import { passageFromSegment, type SegmentPassage, segmentAt } from './passages/segment-rows.ts'
 
 /** The passage that shows that a promise was kept. */
 interface DeliveryPassage extends SegmentPassage {
   quote: string
-}
-
-/** What the user owes or is owed and was reported as delivered, until the user confirms it. */
-export function likelyDoneCommitments(ctx: MemoryContext): MemoryItem[] {
-  return openCommitments(ctx.readCtx())
-    .filter(({ commitmentState }) => commitmentState === 'likely_done')
-    .slice(0, 12)
 }
 
 /** By item id; an item without such a passage is left out. */

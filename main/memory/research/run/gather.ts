@@ -14,7 +14,8 @@ import { askedPeriod } from '../../answers/period-meetings.ts'
 import type { MemoryContext } from '../../context/context.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { getMeetingRow } from '../../rows/meetings.ts'
-import { deliveryPassages, likelyDoneCommitments } from '../../search/deliveries.ts'
+import { deliveryPassages } from '../../search/deliveries.ts'
+import { openCommitments, pressingCommitments } from '../../search/items/open-commitments.ts'
 import {
   passageFromSegment,
   type SegmentPassage,
@@ -81,11 +82,9 @@ export async function gatherEvidence(ctx: MemoryContext, input: GatherInput): Pr
     if (segment) taken.set(segment.rid, passage)
   }
 
-  const items = distinctById(results.flatMap(result => result.items))
-  const likelyDone = distinctById([
-    ...items.filter(({ commitmentState }) => commitmentState === 'likely_done'),
-    ...(plan.intent === 'commitments' ? likelyDoneCommitments(ctx) : []),
-  ])
+  const commitments = plan.intent === 'commitments' ? pressingCommitments(openCommitments(ctx.readCtx())) : []
+  const items = distinctById([...commitments, ...results.flatMap(result => result.items)])
+  const likelyDone = items.filter(({ commitmentState }) => commitmentState === 'likely_done')
   const shown = likelyDone.slice(0, MOST_DELIVERED)
   const deliveries = deliveryPassages(
     ctx,

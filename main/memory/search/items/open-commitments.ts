@@ -4,6 +4,7 @@ import type { MemoryItem } from '../../../../common/memory/records.ts'
 import { inTurn } from '../../../../common/search/rank-fusion.ts'
 import type { ReadContext } from '../../context/context.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import { today } from '../../db/times.ts'
 import { ITEM_NOT_EXCLUDED } from '../../rows/evidence.ts'
 import { itemView } from '../../rows/record-views.ts'
 
@@ -13,8 +14,10 @@ const MOST_OF_A_SIDE = 12
 export function openCommitments({ db, names }: Pick<ReadContext, 'db' | 'names'>): MemoryItem[] {
   const rows = db.all<ItemRow>(
     `SELECT * FROM items WHERE (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)
-     AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT 500`,
+     AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED}
+     ORDER BY COALESCE(due_date < ?2, 0) DESC, observed_at DESC LIMIT 200`,
     SELF_ID,
+    today(),
   )
   return sortCommitments(rows.map(row => itemView(db, row, names)))
 }
