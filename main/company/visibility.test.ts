@@ -170,6 +170,26 @@ test.each([
   expect(await backend.signIn().pendingVisibility(offline)).toEqual(onlyMe)
 })
 
+test('a default that is remembered here and changed elsewhere afterwards no longer holds here', async () => {
+  let myDefault = 'participants'
+  const backend = testBackend(request => {
+    if (request.startsWith('PUT /my-default')) {
+      myDefault = 'company'
+      return { visibility: myDefault }
+    }
+    return request === 'GET /me' ? { ...MEMBER, myDefault } : refusing(404)(request)
+  })
+  const client = backend.signIn()
+  await client.me(false)
+  const company: VisibilityChoice = { visibility: 'company', participants: [] }
+  await client.chooseForNewMeetings(company, true)
+  expect(await client.newMeetings()).toEqual({ ok: true, data: company })
+  myDefault = 'participants'
+  passTime(60_000)
+  await client.expectMeeting(MEETING, 'ann')
+  expect(await client.pendingVisibility(MEETING)).toEqual(onlyMe)
+})
+
 test('whoever joins a company, also once more, keeps to themselves what they recorded before', async () => {
   const meeting = (n: number) => MEETING.replace('1', String(n))
   const [shared, alone, onAnotherDevice, sharedMeanwhile, removed] = [2, 3, 4, 5, 6].map(meeting)
