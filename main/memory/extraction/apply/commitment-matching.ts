@@ -42,8 +42,6 @@ interface MatchOptions {
   /** "mention": the text may say less than the promise. "commitment": it must say about the same. */
   mode: 'mention' | 'commitment'
   ownerId?: string | null
-  /** The one who waits for it. */
-  awaitedBy?: string | null
   counterpartyId?: string | null
   ignoredNames?: readonly string[]
 }
@@ -67,12 +65,11 @@ export function matchOpenCommitment(
   mention: PromiseMention,
   options: MatchOptions,
 ): ItemRow | undefined {
-  const { mode, ownerId, awaitedBy, counterpartyId, ignoredNames = [] } = options
+  const { mode, ownerId, counterpartyId, ignoredNames = [] } = options
   const said = promiseTerms(mention.text, ignoredNames)
   if (said.length === 0) return
   const candidates = openCommitmentIndex(run)
     .filter(({ row }) => !ownerId || isOwedBy(row, ownerId))
-    .filter(({ row }) => !differ(row.counterparty_id, awaitedBy))
     .slice(0, MOST_COMPARED)
   let best: { row: ItemRow; score: number } | undefined
   for (const { row, terms, nameTokens } of candidates) {

@@ -76,11 +76,7 @@ export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outco
   const evidence = evidenceEntries(run, quotes)
   const dueDate = partialDay(reminder.due)
   const said = { text: statement, evidence }
-  const commitment =
-    commitmentByRef(run, ref) ??
-    matchOpenCommitment(run, said, { mode: 'mention', ownerId }) ??
-    // models take the one who waits for the one who promised; a new date must not go to the wrong promise, though
-    (dueDate ? undefined : matchOpenCommitment(run, said, { mode: 'mention', awaitedBy: ownerId }))
+  const commitment = commitmentByRef(run, ref) ?? matchOpenCommitment(run, said, { mode: 'mention', ownerId })
   if (commitment) {
     repeatCommitment(run, commitment, evidence, dueDate)
     return 'corroborated'
