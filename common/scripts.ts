@@ -17,6 +17,9 @@ export const CJK = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/
 /** The same with full-width punctuation and half-width kana: no space stands beside these. */
 export const CJK_OR_WIDE = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]/
 
+/** As a pattern: the signs of a word in Latin script, which alone has edges that can be seen. */
+export const IN_WORD = '[\\p{Script=Latin}\\p{M}\\p{N}_]'
+
 /** Katakana becomes the hiragana of the same sound, so that both spellings compare as one. */
 export function toHiragana(text: string): string {
   return text.replace(/[\u30a1-\u30f6]/g, katakana => String.fromCharCode(katakana.charCodeAt(0) - 0x60))

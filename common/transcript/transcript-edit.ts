@@ -1,4 +1,5 @@
 import type { MeetingSpeaker, StoredLine } from '../meeting.ts'
+import { IN_WORD } from '../scripts.ts'
 import { nextSpeakerId, nextSpeakerLabel } from '../speakers/speaker-labels.ts'
 import { escapeRegExp } from '../values.ts'
 
@@ -110,8 +111,6 @@ export interface FindOptions {
   caseSensitive?: boolean
   wholeWord?: boolean
 }
-
-const IN_WORD = '[\\p{Script=Latin}\\p{M}\\p{N}_]'
 
 /** Whether a text can be looked for as a whole word: only Latin script has such edges. */
 export function hasWordEdges(text: string): boolean {

@@ -71,12 +71,14 @@ test('a notice tells once, in plain words, what was recorded of whom, and what w
 
 test.each([
   ['mail@no|', undefined],
-  ['𠮷@no|', undefined],
+  ['é2@no|', undefined],
   ['@an| b', 'an'],
   ['ask @|', ''],
   ["@o'ne-il・x|", "o'ne-il・x"],
   ['@an,|', undefined],
   ['@\ud842|\udfb7', undefined],
+  ['明日＠田中|', '田中'],
+  ['明日@|', ''],
 ])('the mention in %j is %j', (marked, query) => {
   expect(findMentionToken(marked.replace('|', ''), marked.indexOf('|'))?.query).toBe(query)
 })
@@ -85,6 +87,7 @@ test.each([
   ['to @da|', 'to @Dana Wu |'],
   ['@d|a, hi', '@Dana Wu|, hi'],
   ['@da|  hi', '@Dana Wu  |hi'],
+  ['明日＠だ|と話す', '明日@Dana Wu|と話す'],
 ])('choosing a person turns %j into %j', (marked, expected) => {
   const typed = marked.replace('|', '')
   const { text, caret } = insertMention(typed, findMentionToken(typed, marked.indexOf('|'))!, 'Dana Wu')

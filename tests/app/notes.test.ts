@@ -379,6 +379,48 @@ test('Japanese: the Enter or Escape that ends a composition does nothing else', 
   await poll(texts).toContain('- [ ] 見積もりを送る。')
 })
 
+test('Japanese: full-width signs open the menus, and stay signs where nobody chooses', async () => {
+  const { page } = app
+  await editVault(page, [{ op: 'upsertEntity', kind: 'person', name: '田中 美咲' }])
+  const keys = await page.context().newCDPSession(page)
+  const compose = async (text: string) => {
+    await keys.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+    await keys.send('Input.insertText', { text })
+  }
+  const option = (name: string, selected = true) => page.getByRole('option', { name, selected }).waitFor()
+  await newNote('新しいメモ')
+  await compose('明日＠田中')
+  await option('田中 美咲')
+  await type('\n')
+  await compose('と「「港')
+  await page.getByRole('listbox').waitFor()
+  await compose('へ')
+  await type('\n')
+  await compose('・引用')
+  await option('引用', false)
+  await type('\n')
+  await compose('ジョン・スミス')
+  expect(await page.getByRole('listbox').count()).toBe(0)
+  await type('\n')
+  await compose('・チェック')
+  await page.keyboard.press('ArrowDown')
+  await type('\n')
+  await compose('見積もり')
+  await type('\n\n')
+  await compose('／見出し')
+  await type('\n')
+  await compose('次回')
+  await poll(texts).toContainEqual(
+    expect.stringMatching(
+      /^明日@\[person:[^|]+\|田中 美咲\] と「「港へ\n\n・引用\n\nジョン・スミス\n\n- \[ \] 見積もり\n\n# 次回$/,
+    ),
+  )
+})
+
 test('a task is overdue from the day after, as this computer counts days', async () => {
   const { page } = app
   const zone = await page.context().newCDPSession(page)

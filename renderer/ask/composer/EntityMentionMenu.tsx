@@ -1,4 +1,5 @@
 import { type ComponentProps, Fragment, type KeyboardEvent, useEffect, useState } from 'react'
+import { UNSPACED } from '../../../common/scripts.ts'
 import { useActiveOption } from '../../kit/behaviour/active-option.ts'
 import { classNames } from '../../kit/class-names.ts'
 import floating from '../../kit/floating.module.css'
@@ -37,6 +38,8 @@ export function useMentionMenu(
   }
   const list = useActiveOption(candidates.length, choose)
   useEffect(list.reset, [tokenKey])
+  // without spaces, a new name may be half a sentence: Enter sends it, and only a click creates somebody
+  const isUnsure = candidates[list.active]?.kind === 'create' && UNSPACED.test(token?.query ?? '')
 
   /** Returns whether the menu took the key. */
   function takeKey(event: KeyboardEvent): boolean {
@@ -44,7 +47,8 @@ export function useMentionMenu(
       event.preventDefault()
       event.stopPropagation()
       setDismissedKey(tokenKey)
-    } else if (['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) list.onKeyDown(event)
+    } else if (['ArrowDown', 'ArrowUp'].includes(event.key) || (event.key === 'Enter' && !isUnsure))
+      list.onKeyDown(event)
     return event.defaultPrevented
   }
 

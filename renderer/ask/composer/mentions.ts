@@ -1,4 +1,6 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { UNSPACED } from '../../../common/scripts.ts'
+import { MENTION_SIGN } from '../../kit/behaviour/mention-sign.ts'
 import { createPersonOption } from '../../palette/create-person.ts'
 import { type PaletteItem, rankPaletteItems } from '../../palette/ranking.ts'
 
@@ -22,16 +24,17 @@ export interface MentionCandidate {
   name: string
 }
 
-/** An "@" right after a word character belongs to an e-mail address. */
-const MENTION = /(?<![\p{L}\p{M}\p{N}_])@[\p{L}\p{M}\p{N}_'’・-]*/gu
+const MENTION = new RegExp(`${MENTION_SIGN}[\\p{L}\\p{M}\\p{N}_'’・-]*`, 'gu')
 
 export function findMentionToken(text: string, caret: number): MentionToken | null {
   const splitsCharacter = (text.codePointAt(caret - 1) ?? 0) > 0xffff
   if (!Number.isInteger(caret) || splitsCharacter) return null
   for (const { 0: mention, index: at } of text.matchAll(MENTION)) {
-    const [start, end] = [at + 1, at + mention.length]
-    if (start <= caret && caret <= end)
-      return { at, start, end, query: text.slice(start, caret), token: mention.slice(1) }
+    const [start, last] = [at + 1, at + mention.length]
+    if (caret < start || caret > last) continue
+    // without spaces, what follows the caret is the rest of the sentence
+    const end = UNSPACED.test(text.slice(caret, caret + 1)) ? caret : last
+    return { at, start, end, query: text.slice(start, caret), token: text.slice(start, end) }
   }
   return null
 }

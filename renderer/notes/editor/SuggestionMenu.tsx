@@ -15,7 +15,7 @@ export function SuggestionMenu({ menu, field }: { menu: MenuStore; field: HTMLEl
   const t = useTranslate()
   const id = useId()
   const state = useStore(menu)
-  const activeId = state?.items.length ? `${id}-${state.active}` : ''
+  const activeId = state?.items[state.active] ? `${id}-${state.active}` : ''
   useEffect(() => field.setAttribute('aria-activedescendant', activeId), [field, activeId])
   if (!state?.rect) return null
 
