@@ -5,7 +5,7 @@ import type { MemoryContext } from '../context/context.ts'
 import { nowIso } from '../db/times.ts'
 import { decideProjectLink, fileUnderProject } from '../review/file-under-project.ts'
 import { insertAudit } from '../rows/audit.ts'
-import { findEntitiesByName, getEntityRow } from '../rows/entities.ts'
+import { getEntityRow } from '../rows/entities.ts'
 import { insertItem } from '../rows/items.ts'
 import { insertRelation } from '../rows/relations.ts'
 import { projectSummary } from '../views/projects.ts'
@@ -16,13 +16,12 @@ export async function createProject(ctx: MemoryContext, request: NewProject): Pr
   const { db } = ctx
   const name = request.name.trim()
   if (!name) throw new Error('name-required')
-  const isNew = findEntitiesByName(db, name, 'project').length === 0
   const project = getEntityRow(db, await ensureEntityByName(ctx, name, 'project', request.aliases))!
 
   const stated = { ...USER_STATED, status: 'active', confidence: 0.99, createdBy: 'user' } as const
   const objective = request.objective?.trim()
   db.tx(() => {
-    if (isNew) fileUnderProject(db, project.id)
+    fileUnderProject(db, project.id)
     for (const fromId of request.memberIds ?? [])
       insertRelation(db, { ...stated, fromId, toId: project.id, type: 'member_of' })
     for (const toId of request.orgIds ?? [])

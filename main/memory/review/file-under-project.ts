@@ -62,14 +62,16 @@ export function fileUnderProject(db: MemoryDb, projectId: string, said: readonly
   }
 }
 
-/** From meetings that named the project before it was worth proposing. */
+/** From meetings that named the project before it was worth proposing, but for those that the user took out of it. */
 function rememberedLines(db: MemoryDb, projectId: string): EvidenceRef[] {
   const project = getEntityRow(db, projectId)
   const names = project ? [project.name, ...rowAliases(project)] : []
   return db
     .column(
-      `SELECT evidence_json FROM entity_candidates WHERE kind = 'project' AND name_key IN ${ID_LIST}`,
+      `SELECT evidence_json FROM entity_candidates WHERE kind = 'project' AND name_key IN ${ID_LIST}
+       AND meeting_id NOT IN (SELECT meeting_id FROM meeting_projects WHERE project_id = ? AND status = 'rejected')`,
       idList(names.map(nameKeyWithoutHonorific)),
+      projectId,
     )
     .flatMap(json => listOf(parseJson(json)) as EvidenceRef[])
 }
