@@ -1,10 +1,17 @@
 import { normalizeNameKey } from '../identity/name-key.ts'
 import { SELF_ID } from '../identity/vault-store.ts'
 import type { MeetingMetadata, MeetingSpeaker } from '../meeting.ts'
+import type { UiLanguage } from '../text-lookup.ts'
 
 /** The name a speaker has until somebody gives a better one. */
 export function defaultSpeakerLabel(id: number): string {
   return `Speaker ${id + 1}`
+}
+
+/** A label as it reads in a document of that language: files name people without a name in English. */
+export function labelIn(language: UiLanguage, label: string): string {
+  if (language !== 'ja') return label
+  return label === 'Me' ? '自分' : label.replace(/^Speaker (?=\d+$)/, '話者')
 }
 
 /** Speakers that the user adds by hand start here, far from those the recogniser finds. */

@@ -1,3 +1,4 @@
+import { labelIn } from '../speakers/speaker-labels.ts'
 import type { UiLanguage } from '../text-lookup.ts'
 import { hasSummaryPlaceholder } from './summary-placeholder.ts'
 
@@ -56,8 +57,7 @@ export function localizeSummaryJa(text: string, language: UiLanguage): string {
       .replace(/(?<!\s)\s+—\s+/g, '／')
       .replace(/(^|[\s／(（])Owner:\s*/g, '$1担当: ')
       .replace(/(^|[\s／(（])Due:\s*/g, '$1期限: ')
-      .replace(/担当: Me\b/g, '担当: 自分')
-      .replace(/担当: Speaker (?=\d)/g, '担当: 話者')
+      .replace(/(?<=担当: )(?:Me\b|Speaker \d+)/g, label => labelIn(language, label))
   }
   return text.split('\n').map(localized).join('\n')
 }

@@ -66,6 +66,21 @@ test('a promise after an okay becomes a commitment', () => {
   ])
 })
 
+// said on Monday, 21 December
+test.each([
+  ['I will send the offer by Wednesday.', '2026-12-23'],
+  ['I will send the offer by Monday.', '2026-12-28'],
+  ['I will send the offer next Wednesday.', null],
+  ['I will send the offer by Wednesday next week.', null],
+  ['I will send the offer the day after tomorrow.', null],
+  ['水曜までに見積もりを送ります。', '2026-12-23'],
+  ['来週の水曜までに見積もりを送ります。', null],
+  ['来週水曜日までに見積もりを送ります。', null],
+])('"%s" is due on %s', (text, due) => {
+  const user = `MEETING: Weekly on 2026-12-21\nu1 [00:04] Ana: ${text}\nExtract now.`
+  expect(JSON.parse(reply({ user })).items[0].due).toBe(due)
+})
+
 test.each([
   ['Okay I will call the customer tomorrow morning', 'I will call the customer tomorrow morning'],
   ['Hello this is David and I will send the report', 'this is David and I will send the report'],

@@ -1,5 +1,7 @@
 import { formatClock } from '../../common/clock.ts'
 import type { MinutesExportRequest } from '../../common/minutes.ts'
+import { defaultSpeakerLabel, labelIn } from '../../common/speakers/speaker-labels.ts'
+import { localizeSummaryJa } from '../../common/summary/summary-text.ts'
 
 const TEXTS = {
   en: {
@@ -56,10 +58,10 @@ export interface Outline {
 
 export function outlineOf({ meeting, lang }: MinutesExportRequest): Outline {
   const texts = TEXTS[lang]
-  const labelOf = (id: number) =>
-    meeting.speakers.find(speaker => speaker.id === id)?.label || `Speaker ${id + 1}`
+  const labels = new Map(meeting.speakers.map(({ id, label }) => [id, labelIn(lang, label)]))
+  const labelOf = (id: number) => labels.get(id) || labelIn(lang, defaultSpeakerLabel(id))
   const date = new Date(meeting.date)
-  const { sections, actions } = readSummary(meeting.summary, texts.summary)
+  const { sections, actions } = readSummary(localizeSummaryJa(meeting.summary ?? '', lang), texts.summary)
   const said = meeting.utterances.map(line => [
     formatClock(line.start),
     labelOf(line.speaker_id),
@@ -77,10 +79,7 @@ export function outlineOf({ meeting, lang }: MinutesExportRequest): Outline {
           : date.toLocaleString(lang, { dateStyle: 'long', timeStyle: 'short' }),
       ],
       [texts.length, formatClock(meeting.durationSec)],
-      [
-        texts.attendees,
-        printable(meeting.speakers.map(({ label }) => label).join(lang === 'ja' ? '、' : ', ')),
-      ],
+      [texts.attendees, printable([...labels.values()].join(lang === 'ja' ? '、' : ', '))],
     ],
     sections: [
       ...sections,
@@ -94,10 +93,10 @@ export function outlineOf({ meeting, lang }: MinutesExportRequest): Outline {
 }
 
 /** Its check boxes become the rows of the action table. */
-function readSummary(summary: string | null, firstHeading: string) {
+function readSummary(summary: string, firstHeading: string) {
   const sections = [{ heading: firstHeading, lines: [] as Line[] }]
   const actions: string[][] = []
-  const isPlaceholder = !summary || (summary.length < 80 && /generating summary/i.test(summary))
+  const isPlaceholder = summary.length < 80 && /generating summary/i.test(summary)
   for (const line of isPlaceholder ? [] : summary.split('\n')) {
     const [, mark = '', text = ''] =
       /^(#+ |[-*] \[[ x]\] |[-*] )?(.*)/.exec(printable(line).replaceAll('**', '')) ?? []
@@ -113,7 +112,7 @@ function readSummary(summary: string | null, firstHeading: string) {
 }
 
 function actionRow(text: string): string[] {
-  const parts = text.split(/\s+[—–]\s+|\s+-\s+(?=(?:Owner|Due|担当者?|期限)[:：])/)
+  const parts = text.split(/\s+[—–]\s+|(?:\s+-\s+|／)(?=(?:Owner|Due|担当者?|期限)[:：])/)
   const take = (label: RegExp) => {
     const at = parts.findIndex(part => label.test(part))
     return at < 0 ? '' : (parts.splice(at, 1)[0] ?? '').replace(label, '')

@@ -44,14 +44,14 @@ const PLAIN_KINDS: Array<[kind: string, pattern: RegExp]> = [
   ['preference', /\bprefers?\b/i],
 ]
 const WEEKDAYS = [
-  'sunday|日曜',
-  'monday|月曜',
-  'tuesday|火曜',
-  'wednesday|水曜',
-  'thursday|木曜',
-  'friday|金曜',
-  'saturday|土曜',
-]
+  ['sunday', '日曜'],
+  ['monday', '月曜'],
+  ['tuesday', '火曜'],
+  ['wednesday', '水曜'],
+  ['thursday', '木曜'],
+  ['friday', '金曜'],
+  ['saturday', '土曜'],
+] as const
 
 export function findEntries(sentence: Sentence): Entry[] {
   const { text, line } = sentence
@@ -136,9 +136,15 @@ function promiseMeant({ text, openPromises }: Sentence): string | null {
   return scored.sort((a, b) => b.shared - a.shared).find(({ shared }) => shared >= 2)?.key ?? null
 }
 
+/** Only a day that is named alone: which one "next Wednesday" is, speakers themselves disagree on. */
 function dueDate({ text, day }: Sentence): string | null {
   const date = new Date(day)
-  const weekday = WEEKDAYS.findIndex(names => new RegExp(names, 'i').test(text))
-  const days = weekday >= 0 ? ((weekday - date.getUTCDay() + 6) % 7) + 1 : /tomorrow|明日/i.test(text) ? 1 : 0
+  const weekday = WEEKDAYS.findIndex(([en, ja]) =>
+    new RegExp(`\\b(?:by|on|until|before) ${en}\\b(?! (?:after|in|next|week))|(?<![週の])${ja}`, 'i').test(
+      text,
+    ),
+  )
+  const isTomorrow = /(?<!after )\btomorrow\b|明日/i.test(text)
+  const days = weekday >= 0 ? ((weekday - date.getUTCDay() + 6) % 7) + 1 : Number(isTomorrow)
   return days ? new Date(date.getTime() + days * DAY_MS).toISOString().slice(0, 10) : null
 }

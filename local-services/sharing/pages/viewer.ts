@@ -6,6 +6,9 @@ import {
   type ShareEnvelope,
   type SharePayload,
 } from '../../../common/share.ts'
+import { labelIn } from '../../../common/speakers/speaker-labels.ts'
+import { localizeSummaryJa } from '../../../common/summary/summary-text.ts'
+import type { UiLanguage } from '../../../common/text-lookup.ts'
 import { FormError } from '../../accounts/pages/account.ts'
 import { element, onSubmit, run } from '../../accounts/pages/form.ts'
 import { type Bytes, fromBase64Url } from '../../accounts/pages/web-keys.ts'
@@ -43,7 +46,8 @@ async function openWith(envelope: ShareEnvelope, key: Bytes): Promise<void> {
 async function show(opened: unknown, key: Bytes | null): Promise<void> {
   const meeting = readSharePayload(opened)
   if (!meeting) throw new FormError('failed')
-  const date = new Date(meeting.date).toLocaleString(document.documentElement.lang, {
+  const lang = document.documentElement.lang as UiLanguage
+  const date = new Date(meeting.date).toLocaleString(lang, {
     dateStyle: 'long',
     timeStyle: 'short',
   })
@@ -52,8 +56,11 @@ async function show(opened: unknown, key: Bytes | null): Promise<void> {
     .filter(Boolean)
     .join(' · ')
   element('#summary').hidden = !meeting.summary
-  element('#summary div').textContent = meeting.summary?.replace(/^#+ |\*\*/gm, '') ?? ''
-  const names = new Map(meeting.speakers.map(({ id, label }) => [id, label]))
+  element('#summary div').textContent = localizeSummaryJa(meeting.summary ?? '', lang).replace(
+    /^#+ |\*\*/gm,
+    '',
+  )
+  const names = new Map(meeting.speakers.map(({ id, label }) => [id, labelIn(lang, label)]))
   for (const { speaker_id, start, text } of meeting.utterances) {
     const line = element('#transcript').appendChild(document.createElement('p'))
     line.appendChild(document.createElement('b')).textContent =
