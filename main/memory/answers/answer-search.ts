@@ -1,5 +1,6 @@
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
 import type { SearchRequest, SearchResult } from '../../../common/memory/search.ts'
+import { inTurn } from '../../../common/search/rank-fusion.ts'
 import { lastTurns } from '../../identity/home-chat/conversation.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { searchDetailed } from '../search/search.ts'
@@ -70,8 +71,5 @@ function withEarlier(own: AnswerSearch, earlier: AnswerSearch): AnswerSearch {
 
 /** One of each list in turn, none twice. */
 function interleaved<T>(first: readonly T[], second: readonly T[], keyOf: (entry: T) => string): T[] {
-  const inTurn = [first, second]
-    .flatMap(list => list.map((entry, rank) => ({ entry, rank })))
-    .sort((a, b) => a.rank - b.rank)
-  return [...Map.groupBy(inTurn, ({ entry }) => keyOf(entry)).values()].map(([best]) => best!.entry)
+  return [...Map.groupBy(inTurn([first, second]), keyOf).values()].map(([best]) => best!)
 }

@@ -10,6 +10,7 @@ import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { meetingProjectIds } from '../rows/meetings.ts'
 import { itemView } from '../rows/record-views.ts'
 import { itemRelevance } from '../search/items/item-relevance.ts'
+import { openCommitments } from '../search/items/open-commitments.ts'
 import { int8Cosine, type QuantizedVector } from '../vectors/quantize.ts'
 import { readVector } from '../vectors/vector-store.ts'
 
@@ -21,18 +22,11 @@ interface Topic {
 }
 
 /** Overdue ones first, then those talked about last. */
-export function openCommitmentsOf({ db, names }: ReadContext, personId: string): MemoryItem[] {
+export function openCommitmentsOf(read: ReadContext, personId: string): MemoryItem[] {
   const lastHeard = ({ evidence, observedAt }: MemoryItem) =>
     [observedAt, ...evidence.map(({ meetingDate }) => meetingDate)].sort(newestFirst)[0]
   const overdue = (item: MemoryItem) => Number(item.commitmentState === 'overdue')
-  return db
-    .all<ItemRow>(
-      `SELECT * FROM items WHERE kind = 'commitment' AND status = 'active'
-       AND (owner_id = ?1 OR counterparty_id = ?1 OR subject_id = ?1) AND ${ITEM_NOT_EXCLUDED}
-       ORDER BY observed_at DESC LIMIT 40`,
-      personId,
-    )
-    .map(row => itemView(db, row, names))
+  return openCommitments(read, personId)
     .filter(({ commitmentState }) => commitmentState !== 'likely_done')
     .sort(
       (a, b) =>

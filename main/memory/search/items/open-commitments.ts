@@ -10,13 +10,16 @@ import { itemView } from '../../rows/record-views.ts'
 
 const MOST_OF_A_SIDE = 12
 
-/** What the user owes and is owed, most pressing first. Those that were reported as delivered are among them. */
-export function openCommitments({ db, names }: Pick<ReadContext, 'db' | 'names'>): MemoryItem[] {
+/** What somebody owes and is owed, most pressing first. Those that were reported as delivered are among them. */
+export function openCommitments(
+  { db, names }: Pick<ReadContext, 'db' | 'names'>,
+  personId = SELF_ID,
+): MemoryItem[] {
   const rows = db.all<ItemRow>(
     `SELECT * FROM items WHERE (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)
      AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED}
      ORDER BY COALESCE(due_date < ?2, 0) DESC, observed_at DESC LIMIT 200`,
-    SELF_ID,
+    personId,
     today(),
   )
   return sortCommitments(rows.map(row => itemView(db, row, names)))
