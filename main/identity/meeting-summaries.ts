@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingData } from '../../common/meeting.ts'
+import { defaultSpeakerLabel, withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { hasSummaryPlaceholder } from '../../common/summary/summary-placeholder.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 
@@ -39,10 +40,14 @@ export async function meetingSummaries(
 }
 
 export function transcriptText({ metadata, utterances }: MeetingData, limit = 60_000): string {
-  const labels = new Map(metadata.speakers?.map(({ id, label }) => [id, label]))
+  const speakers = withUserAsMe(metadata.speakers ?? [], metadata)
+  const labels = new Map(speakers.map(({ id, label }) => [id, label]))
   return utterances
     .filter(({ is_final, text }) => is_final !== false && text?.trim())
-    .map(({ speaker_id, text }) => `${labels.get(speaker_id) || `Speaker ${speaker_id}`}: ${text.trim()}`)
+    .map(
+      ({ speaker_id, text }) =>
+        `${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text.trim()}`,
+    )
     .join('\n')
     .slice(0, limit)
 }
