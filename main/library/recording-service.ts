@@ -147,6 +147,12 @@ export class RecordingService {
     return path
   }
 
+  /** Whether a meeting's folder was removed. An empty default save folder is no sign that a disk is away. */
+  async isFolderGone(folder: string): Promise<boolean> {
+    const isInDefault = dirname(folder) === this.#options.defaultSaveFolder && (await exists(dirname(folder)))
+    return isInDefault ? !(await exists(folder)) : isGone(folder)
+  }
+
   generateMeetingId = generateMeetingId
 
   // Saving and reading

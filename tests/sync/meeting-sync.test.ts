@@ -83,6 +83,13 @@ test.each(['', ' after a restart'])(
   },
 )
 
+test('the only meeting comes back too when its folder was deleted by hand', async () => {
+  const { a } = await twoDevicesWithAMeeting()
+  rmSync((await a.recordings.getMeetingFolderPath('m1')) ?? '', { recursive: true })
+  await a.syncMeetings()
+  expect((await a.recordings.getMeetingData('m1'))?.utterances).toHaveLength(1)
+})
+
 test('every device knows whose voice came first', async () => {
   const { device } = await backendWithDevices()
   const [a, b] = [device('a'), device('b')]

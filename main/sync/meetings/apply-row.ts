@@ -1,7 +1,7 @@
 import type { ChatMessage, MeetingData } from '../../../common/meeting.ts'
 import { haveSameWording } from '../../../common/transcript/meeting-text.ts'
 import { jsonEqual } from '../../../common/values.ts'
-import { isGone, writtenSummary } from '../../library/meeting-folder.ts'
+import { writtenSummary } from '../../library/meeting-folder.ts'
 import { mergeRow, withoutTranslations } from './merge-row.ts'
 import type { PendingChange } from './pending-changes.ts'
 import { hasContent, isNewerTimestamp, isSameInstant } from './pull-rules.ts'
@@ -17,7 +17,7 @@ export async function applyRow(session: SyncSession, row: CloudMeetingRow): Prom
   return session.rowLock.run(row.id, async () => {
     const here = await session.library.findMeeting(row.id)
     // one whose folder was removed by hand comes back
-    if (here && !(await isGone(here.folder_path))) {
+    if (here && !(await session.library.isFolderGone(here.folder_path))) {
       return { kind: (await takeRowIn(session, row)) || isBack ? 'updated' : 'kept' }
     }
     const change = session.pending.get(row.id)

@@ -6,7 +6,7 @@ import { DAY_MS } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { messageOf } from '../../../common/values.ts'
 import { isUntitled } from '../../library/cloud-copies.ts'
-import { exists, isGone, readMetadata } from '../../library/meeting-folder.ts'
+import { exists, readMetadata } from '../../library/meeting-folder.ts'
 import { inBatches } from '../../library/meeting-index.ts'
 import { applyRow } from './apply-row.ts'
 import type { ListedRow } from './meeting-table.ts'
@@ -90,7 +90,7 @@ async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): 
       ghosts.set(id, metadata?.ghost_checked_at)
   })
   await setImmediate()
-  const gone = await removedFolders(local)
+  const gone = await removedFolders(session, local)
   // the rows of found meetings are read once, to learn what they lack
   const versions = local.map(
     ({ id, found, folder_path }) =>
@@ -100,12 +100,12 @@ async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): 
 }
 
 /** Deleted or moved by hand. A folder is read once for all the meetings in it. */
-async function removedFolders(local: MeetingIndexEntry[]): Promise<Set<string>> {
+async function removedFolders({ library }: SyncSession, local: MeetingIndexEntry[]): Promise<Set<string>> {
   const folders = new Set(local.map(({ folder_path }) => folder_path))
   for (const parent of new Set(Array.from(folders, dirname)))
     for (const name of await readdir(parent).catch(() => [])) folders.delete(join(parent, name))
   const missing = [...folders]
-  const areGone = await inBatches(missing, isGone)
+  const areGone = await inBatches(missing, folder => library.isFolderGone(folder))
   return new Set(missing.filter((_, i) => areGone[i]))
 }
 
@@ -118,7 +118,7 @@ async function withoutUnreachable(
   const folders = new Map(local.map(({ id, folder_path }) => [id, folder_path]))
   const canTakeIn = await inBatches(ids, async id => {
     const folder = folders.get(id)
-    if (!folder || (await exists(folder)) || (await isGone(folder))) return true
+    if (!folder || (await exists(folder)) || (await library.isFolderGone(folder))) return true
     return (await library.meetingFolder(id)) !== null
   })
   return ids.filter((_, i) => canTakeIn[i])
