@@ -33,6 +33,7 @@ type Library = Pick<
   | 'ensureSaveDirectory'
   | 'getSavePath'
   | 'findMeeting'
+  | 'isFolderGone'
   | 'detachMeeting'
   | 'reattachMeeting'
   | 'withMeetingLock'
@@ -170,7 +171,7 @@ export class MeetingTrash {
     const { id, title, date, folder_path } = item
     const isThere = await exists(folder_path)
     // it stays in the list until its disk is back
-    if (!isThere && !(await isGone(folder_path))) return false
+    if (!isThere && !(await this.#library.isFolderGone(folder_path))) return false
     const root = join(await this.#library.ensureSaveDirectory(), TRASH_FOLDER)
     const entry: TrashEntry = {
       id,
