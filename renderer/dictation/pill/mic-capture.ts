@@ -16,8 +16,8 @@ function dictationMicConstraints(deviceId: string | null): MediaStreamConstraint
 
 /** A Bluetooth headset as the system's default would drop to telephone quality. */
 async function betterDefaultMic(): Promise<string | null> {
-  const [devices, lidClosed] = await Promise.all([navigator.mediaDevices.enumerateDevices(), isLidClosed()])
-  return chooseDefaultMic(devices, { lidClosed })
+  const asked = Promise.all([navigator.mediaDevices.enumerateDevices(), isLidClosed()])
+  return asked.then(([devices, lidClosed]) => chooseDefaultMic(devices, { lidClosed })).catch(() => null)
 }
 
 /**
@@ -27,7 +27,7 @@ async function betterDefaultMic(): Promise<string | null> {
 export class DictationMicCapture {
   readonly #sink: CaptureSink
   readonly #graph: Promise<CaptureGraph>
-  #defaultMic: Promise<string | null> = Promise.resolve(null)
+  #defaultMic = betterDefaultMic()
   #source: MediaStreamAudioSourceNode | null = null
   /** Only the newest start counts. */
   #generation = 0
@@ -35,7 +35,6 @@ export class DictationMicCapture {
   constructor(sink: CaptureSink) {
     this.#sink = sink
     this.#graph = buildCaptureGraph(sink)
-    this.#chooseDefault()
     navigator.mediaDevices.addEventListener('devicechange', () => this.#chooseDefault())
   }
 
@@ -75,8 +74,12 @@ export class DictationMicCapture {
     this.#source = null
   }
 
+  /** This may take a second, in which the user begins to speak again: until then the last choice holds. */
   #chooseDefault(): void {
-    this.#defaultMic = betterDefaultMic().catch(() => null)
+    const chosen = betterDefaultMic()
+    void chosen.then(() => {
+      this.#defaultMic = chosen
+    })
   }
 
   async #open(wanted: string): Promise<MediaStream> {
