@@ -85,10 +85,11 @@ export class Paster {
       if (Date.now() > until) return 'keyHeld'
     }
     const app = activeApp(this.#x)
-    // the user may type or click until the last moment
     const obstacle = async () => {
-      if (!app.window || activeWindow(this.#x) !== app.window || !(await isHere(app.window))) return 'noField'
-      return this.#keyboard.hasModifierDown() ? 'keyHeld' : null
+      if (!app.window || activeWindow(this.#x) !== app.window) return 'noField'
+      if (this.#keyboard.hasModifierDown()) return 'keyHeld'
+      // last, since the user may type or click until the very moment
+      return (await isHere(app.window)) ? null : 'noField'
     }
     const saving = this.prepare()
     const decision = await decide(app)

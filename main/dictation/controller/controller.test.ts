@@ -399,18 +399,20 @@ test('Escape cancels only what is being spoken', async () => {
   )
 })
 
-test('a failure of the first holds nothing up', async () => {
+test('a first that waits for the network holds nothing up', async () => {
   rig.world.online = false
   await rig.begin()
   rig.controller.finish()
   await wait(500)
   rig.world.online = true
-  rig.api.transcribe.mockRejectedValue(new RouteError('route', 402))
-  await rig.begin()
+  rig.api.transcribe.mockRejectedValue(new OfflineError())
+  await rig.begin('hold', {}, 9000)
+  expect(rig.controller.pill.view.phase).toBe('handsFree')
   await rig.hear('see you at noon')
   await rig.answer()
+  expect([rig.typed(), rig.controller.pill.view.notice]).toEqual([['See you at noon.'], 'queuedOffline'])
+  await wait(25_000)
   await eventually(() => expect(rig.account.queue.queued).toBe(1))
-  expect(rig.typed()).toEqual(['See you at noon.'])
 })
 
 test('while the key of the next dictation is held, the text waits for its release', async () => {

@@ -38,7 +38,6 @@ export class DictationController {
   readonly #ports: ControllerPorts
   readonly #engine: Engine
   readonly #preRoll: PreRoll
-  readonly #stopMicrophone: () => void
   /** Those that aren't over, as they were spoken. */
   #dictations: ActiveDictation[] = []
   #stoppedAt = 0
@@ -48,11 +47,16 @@ export class DictationController {
   #helperFrames = 0
 
   constructor(ports: ControllerPorts) {
-    const capture = { start: ports.capture.start, stop: () => this.#stopCapture() }
+    // one dictation may end while the next is being recorded
+    const isRecording = () =>
+      this.#preRoll.isOpen || this.#dictations.some(each => each.run.current.capturing)
+    const capture = {
+      start: ports.capture.start,
+      stop: () => (isRecording() ? undefined : ports.capture.stop()),
+    }
     this.#ports = { ...ports, capture }
     this.pill = new PillState(ports.onPill)
     this.#preRoll = new PreRoll(capture)
-    this.#stopMicrophone = ports.capture.stop
     this.#engine = {
       ports: this.#ports,
       pill: this.pill,
@@ -152,11 +156,6 @@ export class DictationController {
     if (rms !== undefined) this.#onLevel(rms)
     if (Date.now() - active.lastSpeechAt > SILENCE_FINISH_MS) this.finish()
     return true
-  }
-
-  #stopCapture(): void {
-    const isWanted = this.#preRoll.isOpen || this.#dictations.some(each => each.run.current.capturing)
-    if (!isWanted) this.#stopMicrophone()
   }
 
   onMicrophoneFailed(): void {
@@ -346,17 +345,15 @@ export class DictationController {
 
   #detach(active: ActiveDictation): void {
     if (active.detached) return
+    if (active === this.#active) this.pill.dismiss()
     active.detached = true
     clearTimeout(active.detachTimer)
-    this.pill.dismiss()
     // an instruction is of no use as a note, and its rewrite must not be typed later
     if (active.mode === 'command' || active.isSecret) return active.run.dispatch({ type: 'cancel' })
     // a paste that still waits for a key's release is given up; the text then goes to the notes
     if (active.state === 'inserting') this.#ports.sendToHelper({ cmd: 'cancelInsert' })
     active.written.resolve()
-    // gives Escape back to the other programs
-    this.#tellHelper()
-    if (this.#active) this.#showState(this.#active)
+    this.#handBack()
   }
 
   #end(active: ActiveDictation): void {
@@ -366,11 +363,16 @@ export class DictationController {
     this.#dictations = this.#dictations.filter(each => each !== active)
     active.written.resolve()
     active.keyReleased.resolve()
-    this.#tellHelper()
+    this.#handBack()
     ports.capture.stop()
-    if (this.#active && !this.pill.view.visible) this.#showState(this.#active)
     if (!active.account.signal.aborted) ports.keys.warm()
     inBackground('dictation', 'a dictation could not be stored', () => settle(this.#engine, active))
+  }
+
+  /** Escape and the pill are now for the dictation before, or Escape for the other programs. */
+  #handBack(): void {
+    this.#tellHelper()
+    if (this.#active && !this.pill.view.visible) this.#showState(this.#active)
   }
 
   #warmClean(gapMs: number): void {
