@@ -4,6 +4,7 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
 import { addEvidence } from '../rows/evidence.ts'
+import { updateItemRow } from '../rows/items.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { proposedItemOf } from '../rows/record-views.ts'
 import { newChange } from '../rows/waiting-changes.ts'
@@ -128,6 +129,17 @@ test.each([
     expect(prompt).toMatch(new RegExp(`\\[${key}\\] .*They take five from May .* said in \\[S\\d\\]`))
   },
 )
+
+test.each([
+  [{ statement: 'It costs 4,500', origin: 'user_stated' }, /It costs 4,500 .*user stated/],
+  [{ status: 'retracted' }, /It costs 4,000 .*wrong according to the user/],
+] as const)('what the user corrected stands beside the passage: %j', async (correction, told) => {
+  const { ctx, ask } = await openHome()
+  const item = learnedItem(ctx, { subjectId: 'org:norvale', kind: 'price', statement: 'It costs 4,000' })
+  addEvidence(ctx.db, 'item', item.id, { meetingId: 'm1', startSec: 0, quote: '4,000' }, item.id)
+  updateItemRow(ctx.db, item.id, correction)
+  expect((await ask('What is the retainer?')).prompt).toMatch(told)
+})
 
 test('the lines from the own microphone are the user, also when nobody named that speaker', async () => {
   const { ask, saveMeeting, library, runJobs } = await openHome()

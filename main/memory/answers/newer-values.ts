@@ -17,8 +17,8 @@ import { isSaidIn, itemSources } from './item-sources.ts'
 type Read = Pick<ReadContext, 'db' | 'names'>
 
 /**
- * The items and whatever took the place of an outdated one, with the passages in which all of it was said. Statements
- * that only a passage holds count too: whatever is asked, an answer may quote them.
+ * The items and whatever took the place of an outdated one, with the passages in which all of it was said. What only a
+ * passage holds counts too: whatever is asked, an answer may quote it.
  */
 export function withNewerValues(
   read: Read,
@@ -38,7 +38,7 @@ export function newerPassages(read: Read, passages: readonly Passage[]): Passage
 /** `supersededBy` names what replaced an item, or will once the user agrees. */
 function withSuccessors(read: Read, items: readonly MemoryItem[], passages: readonly Passage[]) {
   const waiting = waitingReplacements(read.db)
-  const all = distinctById([...items, ...outdatedIn(read, passages, waiting.keys())])
+  const all = distinctById([...items, ...changedIn(read, passages, waiting.keys())])
   return distinctById(
     all.flatMap(item => {
       const accepted = newestAfter(read, item)
@@ -49,10 +49,11 @@ function withSuccessors(read: Read, items: readonly MemoryItem[], passages: read
   )
 }
 
-function outdatedIn({ db, names }: Read, passages: readonly Passage[], waiting: Iterable<string>) {
+/** What was said there and has changed since, or was corrected or confirmed by the user. */
+function changedIn({ db, names }: Read, passages: readonly Passage[], waiting: Iterable<string>) {
   return db
     .all<ItemRow>(
-      `SELECT * FROM items WHERE (status = 'superseded' OR superseded_by IS NOT NULL OR id IN ${ID_LIST})
+      `SELECT * FROM items WHERE (status IN ('superseded', 'retracted') OR superseded_by IS NOT NULL OR origin = 'user_stated' OR id IN ${ID_LIST})
        AND id IN (SELECT target_id FROM evidence WHERE target_type = 'item' AND meeting_id IN ${ID_LIST})`,
       idList(waiting),
       idList(passages.map(({ meetingId }) => meetingId)),

@@ -68,7 +68,9 @@ export function memoryItemLines(
     const state =
       item.commitmentState === 'likely_done'
         ? LIKELY_DONE
-        : (item.commitmentState ?? (item.status !== 'active' && item.status))
+        : item.status === 'retracted'
+          ? 'wrong according to the user'
+          : (item.commitmentState ?? (item.status !== 'active' && item.status))
     const newer = items.findIndex(({ id }) => id === item.supersededBy)
     const traits = [
       item.kind,
