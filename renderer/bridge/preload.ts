@@ -2,6 +2,7 @@ import type { PageEnvironment } from '../../bridge/environment.ts'
 import { namespaces } from '../../bridge/namespaces.ts'
 import { blockBrowserControls } from './browser-controls.ts'
 import { buildNamespace } from './build-bridge.ts'
+import { copyAsText } from './copied-page.ts'
 import { Transport } from './transport.ts'
 
 // The first script of every window's page: it publishes `pellwyn` and keeps the socket to itself.
@@ -37,6 +38,7 @@ Object.defineProperty(globalThis, 'pellwyn', {
 window.addEventListener('focus', () => transport.notify({ t: 'window', event: 'focus' }))
 window.addEventListener('blur', () => transport.notify({ t: 'window', event: 'blur' }))
 blockBrowserControls()
+copyAsText()
 // a file dropped beside a drop target must not replace the page
 for (const type of ['dragover', 'drop']) window.addEventListener(type, event => event.preventDefault())
 

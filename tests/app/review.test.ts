@@ -195,6 +195,26 @@ test('a search that is cleared leaves the page at the line that was found, which
   )
 })
 
+test('a summary is copied with the signs of its lists, and without the colours of the window', async () => {
+  const { page } = app
+  const { id } = await saveMeeting('Copied')
+  await open(id)
+  await reads('Key Decisions')
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.evaluate(() => {
+    const summary = [...document.querySelectorAll('h2')].find(each => each.textContent === 'Key Decisions')!
+    getSelection()!.setBaseAndExtent(summary, 0, summary.nextElementSibling!, 1)
+  })
+  await page.keyboard.press('Control+c')
+  const [plain, html] = await page.evaluate(async () => {
+    const [copied] = await navigator.clipboard.read()
+    return Promise.all(['text/plain', 'text/html'].map(async type => (await copied!.getType(type)).text()))
+  })
+  expect(plain).toBe('Key Decisions\n- We agreed to move the launch to May')
+  expect(html).toContain('<li><span><strong>We agreed to move the launch to May</strong></span></li>')
+  expect(html).not.toContain('style')
+})
+
 test('a named speaker is named in every line and in the list of meetings, next time by the first name', async () => {
   const { page } = app
   for (const typed of ['Anna Schmidt', 'Anna']) {
