@@ -53,8 +53,11 @@ function spaceSentence(sentence: string): string {
   if (hasLatinPhrase(sentence)) return text
   if (hasHiragana(text)) text = text.replace(OUTER_SPACES, '')
   else if (hasAsciiWord(text)) return text
-  return PUNCTUATION.reduce((result, [mark, japanese]) => result.replace(mark, japanese), text)
+  return japanesePunctuation(text)
 }
+
+export const japanesePunctuation = (text: string): string =>
+  PUNCTUATION.reduce((result, [mark, japanese]) => result.replace(mark, japanese), text)
 
 /** Takes back a sentence end that recognition put before a continuing particle. */
 export function joinJapaneseClauses(text: string): string {

@@ -60,6 +60,7 @@ cases(
   Meet me at 5 p.m.
   I don't. really => I don't. Really
   明日は雨です => 明日は雨です。
+  了解！！ 東京 大阪 => 了解！！東京 大阪
   明日は
   えーと、明日は雨。って言ってた => 明日は雨って言ってた。
   連絡は a@b.example, お願いします. => 連絡はa@b.example、お願いします。

@@ -8,7 +8,7 @@ import { normalizeDashes } from './dashes.ts'
 import { applyDictionary, applySnippetTriggers, matchSnippet, type SnippetRule } from './dictionary.ts'
 import { isEnglish, removeFillers } from './fillers.ts'
 import { adjustFirstWord } from './insertion-point.ts'
-import { hasKana, japaneseSpacing, joinJapaneseClauses, toHalfWidth } from './japanese.ts'
+import { hasAsciiWord, hasKana, japanesePunctuation, japaneseSpacing, joinJapaneseClauses, toHalfWidth } from './japanese.ts'
 import { applyLatinNames } from './latin-names.ts'
 import { PlaceholderHolder, protectAddresses, protectTerms } from './placeholders.ts'
 import { markInnerQuestions } from './questions.ts'
@@ -95,6 +95,7 @@ function localCleanup(
   text = text.replace(/^(?:[\s、。,]|\.(?!\p{L}))+/u, '').replace(/[ \t]+/g, ' ')
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
   if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
+  else if (!hasAsciiWord(text)) text = japanesePunctuation(text)
   text = text.replace(/,(?=[.!?])/g, '').trim()
   if (isTechnical(category)) return { text, holder }
   const terms = context.dictionary.map(term => term.to)
