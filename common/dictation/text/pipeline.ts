@@ -8,7 +8,14 @@ import { normalizeDashes } from './dashes.ts'
 import { applyDictionary, applySnippetTriggers, matchSnippet, type SnippetRule } from './dictionary.ts'
 import { isEnglish, removeFillers } from './fillers.ts'
 import { adjustFirstWord } from './insertion-point.ts'
-import { hasAsciiWord, hasKana, japanesePunctuation, japaneseSpacing, joinJapaneseClauses, toHalfWidth } from './japanese.ts'
+import {
+  hasAsciiWord,
+  hasKana,
+  japanesePunctuation,
+  japaneseSpacing,
+  joinJapaneseClauses,
+  toHalfWidth,
+} from './japanese.ts'
 import { applyLatinNames } from './latin-names.ts'
 import { PlaceholderHolder, protectAddresses, protectTerms } from './placeholders.ts'
 import { markInnerQuestions } from './questions.ts'

@@ -375,14 +375,21 @@ test('a second press right after the one that ended it begins nothing', async ()
   expect(rig.sockets).toHaveLength(2)
 })
 
-test('what became of the first is told when the second has been spoken, and its words are kept', async () => {
-  await speakTwo()
-  await rig.answer('noField')
-  expect([rig.controller.pill.view.phase, rig.notes]).toEqual(['handsFree', ['We are done.']])
-  rig.key('keyDown', 'cancel')
-  await wait()
-  expect([rig.controller.pill.view.notice, rig.world.microphone]).toEqual(['savedToNotes', false])
-})
+test.each(['spoken', 'written'])(
+  'what became of the first is told after the second, which is being %s',
+  async what => {
+    await speakTwo()
+    if (what === 'written') rig.key('keyDown')
+    await rig.answer('noField')
+    expect(rig.notes).toEqual(['We are done.'])
+    await rig.hear('see you at noon')
+    expect(rig.controller.pill.view.phase).toBe('working')
+    await rig.answer()
+    expect(rig.controller.pill.view.notice).toBe('savedToNotes')
+    await wait(3500)
+    expect(rig.controller.pill.view.visible).toBe(false)
+  },
+)
 
 test('Escape cancels only what is being spoken', async () => {
   await speakTwo()

@@ -15,6 +15,8 @@ export class PillState {
   #timer: NodeJS.Timeout | undefined
   /** What can't be told yet, by its notice or error: somebody is speaking, or reads another notice. */
   readonly #waiting = new Map<string | null, PillEvent>()
+  /** What the view came from. */
+  #shown: PillEvent = { type: 'dismiss' }
 
   constructor(show: (view: PillView) => void) {
     this.#show = show
@@ -24,19 +26,25 @@ export class PillState {
     return this.#view
   }
 
-  send(event: PillEvent): void {
-    const { phase, notice } = this.#view
+  send(given: PillEvent): void {
+    let event = given
+    const { phase, notice, error } = this.#view
     let view = reducePillView(this.#view, event)
     if (view === this.#view) return
     const waits = isListening(phase)
       ? view.phase === 'notice' || view.phase === 'error'
       : event.type === 'notice' && phase === 'notice' && event.kind !== notice
     if (waits) return void this.#waiting.set(view.notice ?? view.error, event)
+    // it was about an earlier dictation, and nobody has read it yet
+    if ((notice || error) && (view.phase === 'working' || view.phase === 'done'))
+      this.#waiting.set(notice ?? error, this.#shown)
     const [waiting] = this.#waiting
     if (waiting && (!view.visible || view.phase === 'done')) {
       this.#waiting.delete(waiting[0])
-      view = reducePillView(view, { ...waiting[1], t: Date.now() } as PillEvent)
+      event = waiting[1]
+      view = reducePillView(view, { ...event, t: Date.now() } as PillEvent)
     }
+    this.#shown = event
     this.#view = view
     this.#show(view)
     clearTimeout(this.#timer)
