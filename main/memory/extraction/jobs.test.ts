@@ -3,6 +3,7 @@ import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { undo } from '../edits/undo.ts'
 import { submitNote } from '../notes/notes.ts'
+import { decideProposal } from '../review/proposals.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { entityPage } from '../views/entity-page.ts'
 
@@ -150,8 +151,24 @@ test.each<[string, Said[]]>([
   },
 )
 
+test.each(['oldest', 'newest'])(
+  'of two roles that wait the one told last holds, accepting the %s first',
+  async first => {
+    const { ctx, hold, pending, card } = await follow()
+    ctx.settings = { ...ctx.settings, autoApplyLowRisk: false }
+    const role = (value: string, more = {}) =>
+      ['Daniel Novak', `I am ${value}`, ...fact('Daniel Novak', 'role', value, more)] as const
+    await hold('one', 3, role('sales manager'))
+    await hold('two', 6, role('managing director', { valid_from: '2026-03' }))
+    const roles = pending().toSorted((a, b) => a.summary.localeCompare(b.summary))
+    for (const { proposalId, changeId } of first === 'newest' ? roles : roles.reverse())
+      await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+    expect(card()).toEqual({ role: 'managing director' })
+  },
+)
+
 test('a job at a firm that nobody knows yet waits once, with the role that any meeting told', async () => {
-  const { hold, summaries, acceptAll, card } = await follow()
+  const { hold, summaries, acceptAll, card } = await follow('Brix')
   const says = (more = {}): Said => [
     'Daniel Novak',
     `I work at ${OSTRAVA}`,
@@ -163,6 +180,12 @@ test('a job at a firm that nobody knows yet waits once, with the role that any m
   expect(summaries()).toEqual([`Daniel Novak works at ${OSTRAVA}`, `New organization: ${OSTRAVA}`])
   await acceptAll()
   expect(card()).toEqual({ role: 'sales manager', org: OSTRAVA })
+  for (const day of [4, 5, 6])
+    await hold(`brix-${day}`, day, ['Daniel Novak', 'I am at Brix now', ...works('Daniel Novak', 'Brix')])
+  expect(summaries()).toEqual([
+    'Daniel Novak works at Brix',
+    `Daniel Novak works at ${OSTRAVA} until 2026-03-04`,
+  ])
 })
 
 test('a second job stands beside the first, and each change can be taken back', async () => {

@@ -10,7 +10,7 @@ import { dayOf, nowIso, today } from '../db/times.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
-import { deleteItemRows, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
+import { deleteItemRows, getItemRow, insertItem, updateItemRow, VALUE_TIME } from '../rows/items.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
@@ -126,7 +126,7 @@ function keepNewestValue(decided: Decided, accepted: ItemRow): void {
   if (!isSingleValuedPredicate(accepted.predicate)) return
   const values = decided.db.all<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active'
-     ORDER BY COALESCE(valid_from, observed_at) DESC, rid DESC`,
+     ORDER BY ${VALUE_TIME} DESC, rid DESC`,
     accepted.subject_id,
     idList(likePredicates(accepted.predicate)),
   )

@@ -61,6 +61,9 @@ const ITEM_COLUMNS = {
 
 const FIELDS = Object.keys(ITEM_COLUMNS) as Array<keyof ItemRowPatch>
 
+/** To sort values by: the one told last is the newest, or the one that was announced for a later day. */
+export const VALUE_TIME = `MAX(COALESCE(valid_from, ''), observed_at)`
+
 export function getItemRow(db: MemoryDb, id: string): ItemRow | undefined {
   return db.get<ItemRow>('SELECT * FROM items WHERE id = ?', id)
 }

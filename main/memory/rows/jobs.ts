@@ -13,7 +13,7 @@ import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { dayOf, nowIso, today } from '../db/times.ts'
 import { addItemEvidence } from './add-evidence.ts'
 import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from './evidence.ts'
-import { insertItem, type NewItem, updateItemRow } from './items.ts'
+import { insertItem, type NewItem, updateItemRow, VALUE_TIME } from './items.ts'
 import { currentEmployment, currentEmployments, holdsNow, updateRelationRow } from './relations.ts'
 import type { RoleChange } from './undo-records.ts'
 
@@ -31,7 +31,7 @@ type RoleItem = Pick<ItemRow, 'subject_id' | 'object_text' | 'observed_at'>
 /** The one to show first: what was heard is less than what the user said. */
 const rolesNow = (condition: string) =>
   `SELECT subject_id, object_text, observed_at FROM items WHERE ${IS_ROLE_OR_TITLE} AND object_text IS NOT NULL AND ${holdsNow('items')} AND ${condition}
-   ORDER BY predicate = 'title', sticky DESC, COALESCE(valid_from, observed_at) DESC`
+   ORDER BY predicate = 'title', sticky DESC, ${VALUE_TIME} DESC`
 
 /** What the person does now, as it was told or entered. */
 export function roleItem(
