@@ -17,5 +17,10 @@ const { db, runJobs } = await openTestMemory({
   },
 })
 do await runJobs()
-while (db.scalar(`SELECT COUNT(*) FROM jobs WHERE kind IN ('reconcile', 'index')`))
+while (
+  // the embeddings, which this model hasn't, are asked for again and again
+  db.scalar(
+    `SELECT COUNT(*) FROM jobs WHERE kind IN ('reconcile', 'index') AND key <> 'reconcile:embeddings'`,
+  )
+)
 db.close()
