@@ -3,7 +3,6 @@ import type { SpeakerResolution } from '../../common/memory/live.ts'
 import type { PersonCandidate } from '../../common/memory/search.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
-import { useCardRole } from '../store/card-role.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
 import styles from './IdentityChooser.module.css'
@@ -12,10 +11,9 @@ import styles from './IdentityChooser.module.css'
 export function useCandidateDetails(): (candidate: PersonCandidate) => string[] {
   const t = useTranslate()
   const { lang } = useLanguage()
-  const cardRole = useCardRole()
-  return ({ entityId, disambiguator, lastMetAt, sharedMeetings, coAttendeeOverlap, voiceScore }) =>
+  return ({ disambiguator, lastMetAt, sharedMeetings, coAttendeeOverlap, voiceScore }) =>
     [
-      disambiguator || cardRole(entityId),
+      disambiguator,
       lastMetAt && t('memory.identity.lastMet', { date: formatShortDate(lastMetAt, lang) }),
       sharedMeetings > 0 && t('memory.identity.shared', { n: sharedMeetings }),
       coAttendeeOverlap > 0 && t('memory.identity.coAttendees', { n: coAttendeeOverlap }),

@@ -8,7 +8,6 @@ import { changeUndoably } from '../../memory/client/query.ts'
 import { TextLink } from '../../memory/display/Links.tsx'
 import { MemorySection } from '../../memory/display/Sections.tsx'
 import styles from '../../memory/person/person.module.css'
-import { useCardRole } from '../../store/card-role.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { saveVaultEdit } from '../vault-edit.ts'
 
@@ -23,7 +22,6 @@ export function DuplicateCandidates({
 }) {
   const t = useTranslate()
   const [busy, run] = useBusy()
-  const cardRole = useCardRole()
   if (candidates.length === 0) return null
 
   const keepSeparate = async ({ otherId, otherName }: DuplicatePair) => {
@@ -44,9 +42,7 @@ export function DuplicateCandidates({
               <TextLink className={layout.strong} onClick={() => onOpenEntity(otherId)}>
                 {otherName}
               </TextLink>
-              <p className={layout.meta}>
-                {[otherRole || cardRole(otherId), ...reasons].filter(Boolean).join(' · ')}
-              </p>
+              <p className={layout.meta}>{[otherRole, ...reasons].filter(Boolean).join(' · ')}</p>
             </div>
             <Button variant="ghost" size="sm" disabled={busy} onClick={() => keepSeparate(candidate)}>
               {t('memory.person.keepSeparate')}

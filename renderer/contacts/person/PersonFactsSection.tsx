@@ -15,14 +15,11 @@ import styles from './PersonPage.module.css'
 export function PersonFactsSection({
   insights: { entity, facts },
   items,
-  role,
   onOpenMeeting,
 }: {
   insights: ContactInsights
   /** What the memory holds, which are the store's facts with more about them. */
   items?: MemoryItem[]
-  /** As the card shows it, where it is edited. */
-  role: string
   onOpenMeeting: (meetingId: string) => void
 }) {
   const t = useTranslate()
@@ -49,6 +46,8 @@ export function PersonFactsSection({
     { op: 'setFact', subject: entity.id, predicate, object, confidence: 1 },
   ]
 
+  // the card shows it, where it is edited
+  const { role } = entity.attributes
   const learned = items?.filter(
     ({ kind, predicate, objectText }) =>
       kind !== 'commitment' && !(predicate === 'role' && objectText === role),

@@ -20,7 +20,6 @@ import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { DuplicateCandidates } from './DuplicateCandidates.tsx'
-import { identityFields } from './identity-edit.ts'
 import { PersonConnectionsSection } from './PersonConnectionsSection.tsx'
 import { PersonContextBox } from './PersonContextBox.tsx'
 import { PersonEgoGraph } from './PersonEgoGraph.tsx'
@@ -88,12 +87,7 @@ export function PersonSections({
         {detail && <NoteComposer entityId={id} name={name} onProposal={setFromNote} />}
         {noted && <ProposalCard key={noted.id} proposal={noted} />}
         {!detail && !memoryFailed && <PersonContextBox entity={entity} />}
-        <PersonFactsSection
-          insights={insights}
-          items={detail?.items}
-          role={identityFields(store, entity).role}
-          onOpenMeeting={onOpenMeeting}
-        />
+        <PersonFactsSection insights={insights} items={detail?.items} onOpenMeeting={onOpenMeeting} />
         {detail && (
           <>
             <Relationships
