@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { sameAddress } from '../../common/auth.ts'
 import { listOf } from '../../common/values.ts'
-import { readPrivateJson, writePrivateFile } from './private-file.ts'
+import { readPrivateJson, writePrivateFile } from '../basics/private-file.ts'
 
 /** The addresses, as hashes, for which the backend is known to have the derived password and must never get the typed one. */
 export class DerivedSignIns {

@@ -4,7 +4,7 @@ import { arch, hostname, release } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { fieldsOf } from '../../common/values.ts'
-import { readPrivateJson, writePrivateFile } from './private-file.ts'
+import { readPrivateJson, writePrivateFile } from '../basics/private-file.ts'
 
 /** What the backend learns of this computer with counts, failure reports and support tickets. */
 export interface DeviceContext {

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, messageOf, parseJson } from '../../common/values.ts'
-import { readPrivateJson, writePrivateFile } from './private-file.ts'
+import { readPrivateJson, writePrivateFile } from '../basics/private-file.ts'
 
 export function authSessionPath(userData: string): string {
   return join(userData, 'auth-session.bin')

@@ -5,8 +5,8 @@ import { legacyPrimaryLanguages } from '../../common/languages.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
 import { SECRET_SLOTS, type SecretSlot, type Settings } from '../../common/settings.ts'
 import { fieldsOf, isRecord, ownValue } from '../../common/values.ts'
-import { readPrivateJson } from '../accounts/private-file.ts'
 import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
+import { readPrivateJson } from '../basics/private-file.ts'
 
 /** Seals the user's service keys where the system has a key ring. */
 interface SecretSealer {

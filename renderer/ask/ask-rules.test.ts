@@ -4,8 +4,9 @@ import type { VaultOp } from '../../common/identity/vault-op.ts'
 import { emptyVaultStore } from '../../common/identity/vault-store.ts'
 import { contactFilter, contactSubtitle, groupContacts, kindTitle } from '../contacts/contact-list.ts'
 import { mergeReasons, pairNames } from '../contacts/upkeep/cleanup-rules.ts'
+import { savedChangesText } from '../memory/display/recorded-texts.ts'
 import { translateNow } from '../texts/translate.ts'
-import { changesNotice, savedChangesText, shownAnswer, streamedAnswer } from './chat/answer-text.ts'
+import { changesNotice, shownAnswer, streamedAnswer } from './chat/answer-text.ts'
 import { findMentionToken, insertMention, mentionCandidates, mentionPeople } from './composer/mentions.ts'
 
 const person = (name: string, attributes = {}): VaultOp => ({

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { fieldsOf } from '../../../common/values.ts'
 import type { BackendApi } from '../../accounts/backend-api.ts'
-import { readPrivateJson } from '../../accounts/private-file.ts'
 import { replaceJsonFile } from '../../basics/atomic-file.ts'
+import { readPrivateJson } from '../../basics/private-file.ts'
 
 /** Lets the backend turn the live engine off for everybody. Its last answer holds while it can't be reached. */
 export class ServerSwitch {

@@ -1,11 +1,10 @@
 import { normalizeSourceCitations, withoutPassageKeys } from '../../../common/answers/citations.ts'
 import type { HomeAnswer } from '../../../common/home-chat.ts'
 import { withoutWrapping } from '../../answers/parse-answer.ts'
-import { recordedTexts } from '../../memory/display/recorded-texts.ts'
+import { recordedTexts, savedChangesText } from '../../memory/display/recorded-texts.ts'
 import type { Translate } from '../../texts/language.tsx'
 
 const OPS_FENCE = '```vault-ops'
-const NAMED_CHANGES = 3
 
 /** What may become a citation. */
 const OPEN_BRACKET = /[ \t]*[[(【［（](?:[SNI](?:\d[^\n\])】］）]*)?)?$/
@@ -36,10 +35,4 @@ export function changesNotice(
       .filter(Boolean)
       .join(' — ') || null
   )
-}
-
-export function savedChangesText(changes: readonly string[], t: Translate): string {
-  const summary = changes.slice(0, NAMED_CHANGES).join(' · ')
-  const n = changes.length - NAMED_CHANGES
-  return t(n > 0 ? 'vault.savedToVaultMore' : 'vault.savedToVault', { summary, n })
 }

@@ -27,3 +27,11 @@ export function recordedTexts(ops: readonly VaultOp[], t: Translate): string[] {
   }
   return [...subjects].map(([name, details]) => [name, [...details].join(', ')].filter(Boolean).join(': '))
 }
+
+const NAMED_CHANGES = 3
+
+export function savedChangesText(changes: readonly string[], t: Translate): string {
+  const summary = changes.slice(0, NAMED_CHANGES).join(' · ')
+  const n = changes.length - NAMED_CHANGES
+  return t(n > 0 ? 'vault.savedToVaultMore' : 'vault.savedToVault', { summary, n })
+}

@@ -1,5 +1,5 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { temporaryName } from '../basics/atomic-file.ts'
+import { temporaryName } from './atomic-file.ts'
 
 /**
  * Replaces a small file by one that only the user can read; when that fails, it stays as it was. It returns when the
