@@ -1,10 +1,12 @@
 import { Fragment, type ReactNode } from 'react'
 import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
-import { drawBlocks, drawPassages, type Passages } from '../markdown/MarkdownView.tsx'
+import view from '../markdown/MarkdownView.module.css'
+import { drawMarkdown, drawPassages, type Passages } from '../markdown/MarkdownView.tsx'
 import { type Translate, useTranslate } from '../texts/language.tsx'
-import styles from './MarkdownText.module.css'
-import { citedLines, LINE_CITATION, PASSAGE_KEY, parseAnswer } from './parse-answer.ts'
+import { citedLines, LINE_CITATION } from './cited-lines.ts'
+
+const PASSAGE_KEY = /\[([SHN]\d{1,3})\]/
 
 export interface CitationHandlers extends Passages {
   /** Gets the number of a transcript line, counted from 1. */
@@ -12,16 +14,17 @@ export interface CitationHandlers extends Passages {
   citationTitle?: (line: number) => string
 }
 
-/** A model's answer, with its citations as chips. Whatever markup it holds is shown as text. */
+/** A model's answer, with its citations as chips and its lines as they were written. */
 export function MarkdownText({
   text,
+  isStreaming,
   className,
   ...handlers
-}: CitationHandlers & { text: string; className?: string }) {
+}: CitationHandlers & { text: string; isStreaming?: boolean; className?: string }) {
   const t = useTranslate()
   return (
-    <div className={classNames(styles.text, className)}>
-      {drawBlocks(parseAnswer(text), part => drawCitations(part, handlers, t))}
+    <div className={classNames(view.text, view.compact, className)}>
+      {drawMarkdown(text, part => drawCitations(part, handlers, t), isStreaming)}
     </div>
   )
 }

@@ -44,12 +44,6 @@ test('no part of the block of changes or of a citation shows, wherever a chunk e
   expect(shownAnswer('Run `make`')).toBe('Run `make`')
 })
 
-test('an answer that is wrapped in a fence is no code, but a fence inside it is', () => {
-  const inner = '**Yes**\n```js\nrun()\n```'
-  expect(shownAnswer(`\`\`\`markdown\n${inner}\nDone\n\`\`\`\n`)).toBe(`${inner}\nDone`)
-  expect(shownAnswer(inner)).toBe(inner)
-})
-
 test('a notice names three changes and counts the rest', () => {
   expect(savedChangesText([...'abcde'], translateNow)).toBe('Saved to contacts: a · b · c (+2 more)')
 })

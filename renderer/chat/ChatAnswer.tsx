@@ -15,12 +15,13 @@ const MAX_SOURCE_TITLE_CHARS = 36
 
 interface ChatAnswerProps {
   message: ChatMessage
+  isStreaming: boolean
   lines: CitableLines
   onCitation: (line: number) => void
   onPreview: (passage: PassagePreviewItem) => void
 }
 
-export function ChatAnswer({ message, lines, onCitation, onPreview }: ChatAnswerProps) {
+export function ChatAnswer({ message, isStreaming, lines, onCitation, onPreview }: ChatAnswerProps) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const { content, lookup, extras } = message
@@ -38,7 +39,8 @@ export function ChatAnswer({ message, lines, onCitation, onPreview }: ChatAnswer
       return passage && dotted(passage.meetingTitle, formatShortDate(passage.meetingDate, lang))
     },
   }
-  if (!lookup) return <MarkdownText text={takeLookupMarker(content).text} {...handlers} />
+  if (!lookup)
+    return <MarkdownText text={takeLookupMarker(content).text} isStreaming={isStreaming} {...handlers} />
   return (
     <>
       <p className={layout.status}>

@@ -79,6 +79,7 @@ interface TurnProps extends Host {
 const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ...handlers }: TurnProps) {
   const t = useTranslate()
   const { id, message, offer, lookup } = entry
+  const isStreaming = thread.useState(({ requestId }) => requestId === id)
   if (message.role === 'user') return <ChatQuestion text={message.content} />
   return (
     <div className={styles.answer} data-testid="chat-answer">
@@ -92,7 +93,7 @@ const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ..
           onMissing={taskId => thread.reportMissingResearch(taskId)}
         />
       ) : message.content ? (
-        <ChatAnswer message={message} {...handlers} />
+        <ChatAnswer message={message} isStreaming={isStreaming} {...handlers} />
       ) : (
         <p role="status" className={layout.status}>
           <Spinner size={14} />

@@ -1,6 +1,6 @@
 import type { Citation, HistoryPassage } from '../../common/answers/citations.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
-import { citedLines, LINE_CITATION } from '../answers/parse-answer.ts'
+import { citedLines, LINE_CITATION } from '../answers/cited-lines.ts'
 import { passageCitation } from '../answers/passage-preview.ts'
 
 /**

@@ -1,8 +1,9 @@
-import { Fragment, memo, type ReactNode } from 'react'
+import type { Token } from 'markdown-it'
+import { createElement, Fragment, memo, type ReactNode } from 'react'
 import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
 import styles from './MarkdownView.module.css'
-import { type Block, type Inline, isSafeAddress, type List, parseMarkdown } from './parse-markdown.ts'
+import { readModelText } from './model-text.ts'
 
 export interface Passages {
   /** With it, keys like "[S3]" and "[N12]" become buttons that answer the key. */
@@ -13,115 +14,93 @@ export interface Passages {
 
 interface MarkdownViewProps extends Passages {
   source: string | null | undefined
+  isStreaming?: boolean
   className?: string
 }
 
 /** Shows what language models write. */
 export const MarkdownView = memo(function MarkdownView({
   source,
+  isStreaming,
   className,
   ...passages
 }: MarkdownViewProps) {
   if (!source) return null
   return (
     <div className={classNames(styles.text, className)}>
-      {drawBlocks(parseMarkdown(source), text => drawPassages(text, passages))}
+      {drawMarkdown(source, text => drawPassages(text, passages), isStreaming)}
     </div>
   )
 })
 
-/** A text's parts have no other identity than their place. */
-function inOrder<Part>(parts: Part[], draw: (part: Part) => ReactNode): ReactNode {
-  return parts.map((part, i) => <Fragment key={i}>{draw(part)}</Fragment>)
-}
-
 type DrawText = (text: string) => ReactNode
 
-export function drawBlocks(blocks: Block[], drawText: DrawText): ReactNode {
-  return inOrder(blocks, block => drawBlock(block, drawText))
+interface Element {
+  token: Token
+  content: ReactNode[]
 }
 
-function drawBlock(block: Block, drawText: DrawText): ReactNode {
-  switch (block.type) {
-    case 'hr':
-      return <hr />
-    case 'code':
-      return (
-        <pre>
-          <code>{block.value}</code>
-        </pre>
-      )
-    case 'list':
-      return drawList(block, drawText)
-    case 'table':
-      return drawTable(block.rows, drawText)
-    case 'heading': {
-      const Heading = `h${block.level}` as 'h1'
-      return <Heading>{drawInline(block.content, drawText)}</Heading>
+/** Markup in the text is text: only what the reader found becomes an element. */
+export function drawMarkdown(source: string, drawText: DrawText, isStreaming?: boolean): ReactNode {
+  const page: ReactNode[] = []
+  const open: Element[] = []
+  const draw = (token: Token) => {
+    if (token.type === 'inline') token.children!.forEach(draw)
+    else if (token.nesting > 0) open.push({ token, content: [] })
+    else {
+      const drawn = token.nesting < 0 ? drawElement(open.pop()!, open.at(-1)) : drawLeaf(token, drawText)
+      const { content } = open.at(-1) ?? { content: page }
+      content.push(drawn)
     }
-    case 'blockquote':
-      return <blockquote>{drawInline(block.content, drawText)}</blockquote>
+  }
+  readModelText(source, isStreaming).forEach(draw)
+  return createElement(Fragment, null, ...page)
+}
+
+/** Everything else could run code, open a file of this computer or lead into the application itself. */
+const SAFE_ADDRESS = /^(?:https?|mailto):/i
+
+function drawElement({ token, content }: Element, parent?: Element): ReactNode {
+  const { tag, hidden, meta } = token
+  const draw = (props: object | null) => createElement(tag, props, ...content)
+  switch (tag) {
+    case 'a': {
+      const href = token.attrGet('href')!
+      if (SAFE_ADDRESS.test(href)) return draw({ href, target: '_blank', rel: 'noreferrer' })
+      return createElement(Fragment, null, ...content)
+    }
+    case 'ol':
+      return draw({ start: token.attrGet('start') })
+    case 'ul':
+      return draw({ className: meta?.isChecklist && styles.checklist })
+    case 'li':
+      if (parent?.token.tag === 'ul' && parent.token.meta?.isChecklist)
+        content.unshift(<input type="checkbox" checked={meta?.checked === true} disabled readOnly />)
+      return draw(null)
+    case 'table':
+      return <div className={styles.table}>{draw(null)}</div>
     default:
-      return <p>{drawInline(block.content, drawText)}</p>
+      return hidden ? createElement(Fragment, null, ...content) : draw(null)
   }
 }
 
-function drawList({ ordered, start, items }: List, drawText: DrawText): ReactNode {
-  const isChecklist = !ordered && items.some(({ checked }) => checked !== null)
-  const Tag = (ordered ? 'ol' : 'ul') as 'ol'
-  return (
-    <Tag className={isChecklist ? styles.checklist : undefined} start={start ?? undefined}>
-      {inOrder(items, ({ checked, content, children }) => (
-        <li>
-          {isChecklist && <input type="checkbox" checked={checked === true} disabled readOnly />}
-          <span>{drawInline(content, drawText)}</span>
-          {inOrder(children, list => drawList(list, drawText))}
-        </li>
-      ))}
-    </Tag>
-  )
-}
-
-function drawTable([head = [], ...rows]: Inline[][][], drawText: DrawText): ReactNode {
-  return (
-    <div className={styles.table}>
-      <table>
-        <thead>
-          <tr>
-            {inOrder(head, cell => (
-              <th>{drawInline(cell, drawText)}</th>
-            ))}
-          </tr>
-        </thead>
-        <tbody>
-          {inOrder(rows, cells => (
-            <tr>
-              {inOrder(cells, cell => (
-                <td>{drawInline(cell, drawText)}</td>
-              ))}
-            </tr>
-          ))}
-        </tbody>
-      </table>
-    </div>
-  )
-}
-
-function drawInline(nodes: Inline[], drawText: DrawText): ReactNode {
-  return inOrder(nodes, node => {
-    if (node.type === 'text') return drawText(node.value)
-    if (node.type === 'code') return <code>{node.value}</code>
-    const content = drawInline(node.content, drawText)
-    if (node.type === 'strong') return <strong>{content}</strong>
-    if (node.type === 'em') return <em>{content}</em>
-    // "/notes" and "#top" would be resolved against the application's own address and handed to the browser
-    if (!isSafeAddress(node.href) || /^\s*[/#]/.test(node.href)) return content
-    return (
-      <a href={node.href} target="_blank" rel="noreferrer">
-        {content}
-      </a>
-    )
-  })
+function drawLeaf({ type, tag, content }: Token, drawText: DrawText): ReactNode {
+  switch (type) {
+    case 'text':
+      return drawText(content)
+    case 'softbreak':
+      return '\n'
+    case 'code_inline':
+      return <code>{content}</code>
+    case 'fence':
+      return (
+        <pre>
+          <code>{content}</code>
+        </pre>
+      )
+    default:
+      return createElement(tag)
+  }
 }
 
 /** `keys` has one group, the key without its brackets. */

@@ -53,7 +53,7 @@ export const VaultMessage = memo(function VaultMessage({
           onMissing={taskId => thread.reportMissingResearch(taskId)}
         />
       ) : text ? (
-        <CitedAnswer {...extras} text={text} />
+        <CitedAnswer {...extras} text={text} isStreaming={streaming} />
       ) : (
         busy && (
           <p role="status" aria-label={t('chat.thinking')}>
@@ -88,11 +88,12 @@ export const VaultMessage = memo(function VaultMessage({
 
 function CitedAnswer({
   text,
+  isStreaming,
   citations = [],
   noteCitations = [],
   coverage,
   resultStatus,
-}: AnswerExtras & { text: string }) {
+}: AnswerExtras & { text: string; isStreaming: boolean }) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const { openNote, openReviewAt } = useMeetingStore.getState()
@@ -109,6 +110,7 @@ function CitedAnswer({
     <>
       <MarkdownView
         source={text}
+        isStreaming={isStreaming}
         className={styles.text}
         onPassage={sources.size > 0 ? key => sources.get(key)?.open() : undefined}
         passageTitle={key => sources.get(key)?.title}

@@ -1,6 +1,5 @@
 import { normalizeSourceCitations, withoutPassageKeys } from '../../../common/answers/citations.ts'
 import type { HomeAnswer } from '../../../common/home-chat.ts'
-import { withoutWrapping } from '../../answers/parse-answer.ts'
 import { recordedTexts, savedChangesText } from '../../memory/display/recorded-texts.ts'
 import type { Translate } from '../../texts/language.tsx'
 
@@ -12,7 +11,7 @@ const OPEN_BRACKET = /[ \t]*[[(【［（](?:[SNI](?:\d[^\n\])】］）]*)?)?$/
 /** An answer without its block of contact changes. */
 export function shownAnswer(content: string): string {
   const [text = ''] = content.split(OPS_FENCE, 1)
-  return withoutWrapping(text).trimEnd()
+  return text.trimEnd()
 }
 
 /** While an answer streams, its citations lead nowhere yet. They and what may become one, or that block, are held back. */

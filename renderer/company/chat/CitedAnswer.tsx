@@ -30,11 +30,12 @@ function citationTitle(citation: CompanyCitation, language: UiLanguage, summaryT
   return `${dotted(title, formatShortDate(date, language), ownerName, momentLabel(citation, summaryText))}\n${speaker && `${speaker}: `}${text}`
 }
 
-export function CitedAnswer({ turn: { content, citations } }: { turn: Answer }) {
+export function CitedAnswer({ turn: { content, citations, pending } }: { turn: Answer }) {
   const { t, lang } = useCompanyTexts()
   return (
     <MarkdownView
       source={normalizeCitations(content)}
+      isStreaming={pending}
       passageLabel={key => key.slice(1)}
       passageTitle={key => {
         const citation = findCitedSource(key, citations)

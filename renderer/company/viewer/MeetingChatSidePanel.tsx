@@ -51,7 +51,12 @@ export function MeetingChatSidePanel({ meetingId, lines, onCitation }: MeetingCh
               {pending && !content ? (
                 <TypingIndicator label={t('company.review.thinking')} />
               ) : (
-                <MarkdownText text={content} onCitation={onCitation} citationTitle={meetingLineTooltip} />
+                <MarkdownText
+                  text={content}
+                  isStreaming={pending}
+                  onCitation={onCitation}
+                  citationTitle={meetingLineTooltip}
+                />
               )}
               {error && (
                 <FailedAnswer

@@ -1,17 +1,16 @@
 import type { Mark, Node } from '@tiptap/pm/model'
-import MarkdownIt, { type StateInline, type Token } from 'markdown-it'
-import { CJK } from '../../../common/scripts.ts'
+import type { StateInline, Token } from 'markdown-it'
+import { markdownReader, TASK } from '../../markdown/markdown-reader.ts'
 import { noteSchema as schema } from './note-schema.ts'
 import { readToken } from './note-token.ts'
 
-/** A line break in the source is one on screen. What the editor has no block for (HTML, tables, images) stays text. */
-const reader = new MarkdownIt({ breaks: true, linkify: true }).disable(['table', 'reference'])
+/** The editor has no block for tables either. */
+const reader = markdownReader({ linkify: true }).disable('table')
 reader.linkify.set({ fuzzyLink: false, fuzzyEmail: false })
 // addresses stay as they were written
 reader.normalizeLink = url => url
 reader.normalizeLinkText = text => text
 
-const TASK = /^\[([ xX])\](?:\s+|$)/
 /** An image, a tag or the start of a comment of HTML, and what a link refers to. */
 const SOURCE = /!\[[^[\]\n]*\]\([^()\n]*\)|<(?:[/!?]?[a-z][^<>]*>|!--)|(?<=^|\n *)\[[^[\]\n]+\]:/iy
 /** A space at the edge of a line: every program shows it, where it would drop a plain one. */
@@ -21,8 +20,6 @@ function matchAt(pattern: RegExp, { src, pos }: StateInline): RegExpExecArray | 
   pattern.lastIndex = pos
   return pattern.exec(src)
 }
-
-reader.inline.ruler.disable('image')
 
 reader.inline.ruler.before('entity', 'edgeSpace', (state, silent) => {
   const spaces = matchAt(/(?<=^|\n)(?:&nbsp;)+|(?:&nbsp;)+(?= *(?:$|\n))/y, state)?.[0]
@@ -38,14 +35,6 @@ reader.inline.ruler.before('link', 'noteToken', (state, silent) => {
   if (!token || state.pos + token.raw.length > state.posMax) return false
   if (!silent) state.push('noteToken', '', 0).meta = token.attributes
   state.pos += token.raw.length
-  return true
-})
-
-reader.inline.ruler.before('html_inline', 'lineBreakTag', (state, silent) => {
-  const tag = matchAt(/<br ?\/?>/y, state)
-  if (!tag) return false
-  if (!silent) state.push('hardbreak', 'br', 0)
-  state.pos += tag[0].length
   return true
 })
 
@@ -76,25 +65,6 @@ reader.inline.ruler2.after('balance_pairs', 'markTag', state => {
   }
   return true
 })
-
-const WIDE_PUNCTUATION = /[、-〿・！-･]/
-const ENDS_A_PHRASE = /[.,:;!?%)\]…”’»]/
-
-// Markdown wants a space beside emphasis that starts or ends with punctuation. Japanese has no spaces, and people
-// write "**Owner:**Ann".
-const { scanDelims } = reader.inline.State.prototype
-reader.inline.State.prototype.scanDelims = function (start, canSplitWord) {
-  const run = scanDelims.call(this, start, canSplitWord)
-  const before = this.src[start - 1] ?? ' '
-  const after = this.src[start + run.length] ?? ' '
-  if (!canSplitWord || !/\S/.test(before) || !/\S/.test(after)) return run
-  const isWide = WIDE_PUNCTUATION.test(before + after) || (run.length === 2 && CJK.test(before + after))
-  return {
-    ...run,
-    can_open: run.can_open || isWide,
-    can_close: run.can_close || isWide || (run.length === 2 && ENDS_A_PHRASE.test(before)),
-  }
-}
 
 reader.inline.ruler.after('markTag', 'source', (state, silent) => {
   const source = matchAt(SOURCE, state)

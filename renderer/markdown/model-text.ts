@@ -1,0 +1,95 @@
+import type { Token } from 'markdown-it'
+import { markdownReader, TASK } from './markdown-reader.ts'
+
+const reader = markdownReader().disable(['autolink', 'code', 'lheading'])
+// whoever draws a link knows which addresses are safe
+reader.validateLink = () => true
+
+const FENCE = /^(?:```|~~~)/
+const ITEM = /^(?:[-*+•]|\d{1,9}[.)])\s{1,4}/
+
+/**
+ * Models indent what belongs to an item by two spaces or by six, where Markdown counts from the item's text, and some
+ * write their points with "•".
+ */
+function alignItems(markdown: string): string {
+  const items: Array<{ indent: number; text: number }> = []
+  let openFence: string | undefined
+  const align = (line: string) => {
+    const text = line.replace(/^[ \t]+/, '')
+    const [fence] = FENCE.exec(text) ?? []
+    if (openFence || fence) {
+      if (!openFence || openFence === fence) openFence = openFence ? undefined : fence
+      return line
+    }
+    if (!text) return ''
+    const indent = line.slice(0, -text.length).replaceAll('\t', '    ').length
+    while (items.length > 0 && indent < items.at(-1)!.indent + 2) items.pop()
+    const start = items.at(-1)?.text ?? 0
+    const [marker] = ITEM.exec(text) ?? []
+    if (marker) items.push({ indent, text: start + marker.length })
+    return ' '.repeat(start) + (marker ? text.replace(/^•/, '-') : text)
+  }
+  return markdown
+    .split(/\r\n?|\n/)
+    .map(align)
+    .join('\n')
+}
+
+// They leave no empty line before a list, or after a list, a quote or a table.
+reader.block.ruler.before(
+  'paragraph',
+  'endOfBlock',
+  ({ src, bMarks, tShift, eMarks, sCount, blkIndent, parentType }, line, _, silent) => {
+    if (!silent || parentType === 'blockquote') return silent
+    const text = src.slice(bMarks[line]! + tShift[line]!, eMarks[line])
+    return parentType === 'paragraph' ? sCount[line]! < blkIndent || ITEM.test(text) : !text.includes('|')
+  },
+  { alt: ['paragraph', 'blockquote'] },
+)
+
+reader.core.ruler.before('inline', 'task', ({ tokens }) => {
+  const lists: Token[] = []
+  for (const [i, token] of tokens.entries()) {
+    if (/_list_open$/.test(token.type)) lists.push(token)
+    if (/_list_close$/.test(token.type)) lists.pop()
+    const text = tokens[i + 2]
+    const [box, sign] = (token.type === 'list_item_open' && TASK.exec(text?.content ?? '')) || []
+    if (!box) continue
+    lists.at(-1)!.meta = { isChecklist: true }
+    token.meta = { checked: sign !== ' ' }
+    text!.content = text!.content.slice(box.length)
+  }
+})
+
+const WRAPPED = /^\s*```(?:markdown|md)?$|^\s*```(?:markdown|md)[ \t]*\n([\s\S]*?)(?:\n```\s*)?$/i
+
+/** What a language model wrote. Some put it all into a fence, which would show it as code and may lack its end. */
+export function readModelText(text: string, isStreaming = false): Token[] {
+  const wrapped = WRAPPED.exec(text)
+  const markdown = wrapped ? (wrapped[1] ?? '') : text
+  return reader.parse(alignItems(isStreaming ? withoutHalfMarks(markdown) : markdown), {})
+}
+
+const SIGNS = '[-+*•_#>|=`~:.)[\\]\\dx \\t]*'
+/** At the end: a line of signs alone, a table without its rows, a mark without its text, a link without its address. */
+const UNDECIDED = new RegExp(
+  [
+    `(?:^|\\n)${SIGNS}$`,
+    `(?:^|(?<!\\|[ \\t]*)\\n)[ \\t]*\\|.*(?:\\n[|:\\- ]*(?:\\n${SIGNS})?)?$`,
+    '[*_`~[\\\\\\s]+$',
+    '\\[[^\\]\\n]*(?:\\](?:\\([^)\\n]*)?)?$',
+  ].join('|'),
+)
+
+/** What isn't decided yet waits, and open marks are closed, so that no sign shows and goes. */
+function withoutHalfMarks(text: string): string {
+  const decided = text.replace(UNDECIDED, '').trimEnd()
+  const fences = decided.match(/^[ \t]*(?:```|~~~)/gm) ?? []
+  // in code, every sign stands for itself
+  if (fences.length % 2 === 1) return decided.replace(/(?:^|\n)[ \t]*[`~].*$/, '')
+  const line = decided.slice(decided.lastIndexOf('\n') + 1)
+  const closing = (mark: string) => (line.split(mark).length % 2 === 0 ? mark : '')
+  const [, slanted = ''] = /(?:^|[\s、。（「])(?:\*\*)?([*_])(?=[^\s*_])(?:(?!\1).)*$/.exec(line) ?? []
+  return decided + (closing('`') || slanted + closing('**') + closing('~~'))
+}
