@@ -43,6 +43,7 @@ export const files = {
   updateSpeakerLabel: request<[meetingId: string, speakerId: number, label: string]>(),
   /** What the user corrects, in the lines as they are stored by now. */
   correctTranscript: request<[meetingId: string, edit: TranscriptEdit]>(),
+  /** The same as `reprocessTranscript`. */
   updateTranscript: request<ReplaceTranscript>(),
   /**
    * What a run found; the meeting's folder keeps a copy of the transcript before. Refused with "no improvement

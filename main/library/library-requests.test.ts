@@ -161,19 +161,16 @@ test('an empty transcript that stays empty counts as no change of the lines', as
   expect(changed).toMatchObject([['m1', 'anna', 'edit', { parts: ['lines'] }]])
 })
 
-test.each([
-  ['updateTranscript', 'backupTranscript'],
-  ['reprocessTranscript', 'keepTranscript'],
-] as const)('%s keeps the name and the contact that a speaker gets meanwhile', async (request, step) => {
+test('a run keeps the name and the contact that a speaker gets meanwhile', async () => {
   const { recordings } = library
   const speakers = [0, 1].map(id => ({ id, label: `Speaker ${id + 1}` }))
   await files.saveMeeting!('m1', { ...metadata('m1'), speakers }, [line(0), line(1)])
-  const work = recordings[step].bind(recordings)
-  vi.spyOn(recordings, step).mockImplementationOnce(async id => {
+  const work = recordings.keepTranscript.bind(recordings)
+  vi.spyOn(recordings, 'keepTranscript').mockImplementationOnce(async id => {
     await recordings.updateSpeakerLabel('m1', 1, 'Anna', 'person:anna')
     return work(id) as never
   })
-  await files[request]!('m1', [line(0, 'New'), line(1)], speakers)
+  await files.reprocessTranscript!('m1', [line(0, 'New'), line(1)], speakers)
   expect((await recordings.getMeetingData('m1'))?.metadata.speakers).toEqual([
     speakers[0],
     { id: 1, label: 'Anna', entityId: 'person:anna' },

@@ -60,21 +60,6 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     return folder
   }
 
-  async function updateTranscript(
-    meetingId: string,
-    lines: StoredLine[],
-    given: MeetingSpeaker[],
-    patch?: Partial<MeetingMetadata>,
-  ): Promise<void> {
-    const stored = await recordings.getMeetingData(meetingId)
-    // it may add speakers but names none, and the page may not know yet what they are called by now
-    const speakers = given.map(
-      speaker => stored?.metadata.speakers?.find(({ id }) => id === speaker.id) ?? speaker,
-    )
-    await recordings.backupTranscript(meetingId)
-    checkFound(await recordings.updateTranscript(meetingId, lines, speakers, patch, { read: stored }))
-  }
-
   async function replaceTranscript(
     meetingId: string,
     lines: StoredLine[],
@@ -83,29 +68,22 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
     isAccepted?: boolean,
     shown?: MeetingSpeaker[],
   ): Promise<void> {
-    const stored = await recordings.getMeetingData(meetingId)
-    const before = stored?.utterances ?? []
-    if (!isAccepted && replacementGuard(before, lines, stored?.metadata)) {
-      const [old, refused] = [before, lines].map(
-        each => `${distinctSpeakerCount(each)}spk/dom${dominantSpeakerShare(each).toFixed(2)}`,
-      )
-      logError('files', `transcript replacement refused for ${meetingId}: ${old} -> ${refused}`)
-      throw new CodedError('no_improvement', 'no improvement found')
-    }
-    if (before.length > 0) await recordings.keepTranscript(meetingId)
-    const read = stored && shown ? { ...stored, metadata: { ...stored.metadata, speakers: shown } } : stored
-    checkFound(await recordings.updateTranscript(meetingId, lines, speakers, patch, { read }))
+    if (!Array.isArray(lines) || !Array.isArray(speakers)) throw new Error(mainText('errors.invalidRequest'))
+    await recordings.withCorrectionLock(meetingId, async () => {
+      const stored = await recordings.getMeetingData(meetingId)
+      const before = stored?.utterances ?? []
+      if (!isAccepted && replacementGuard(before, lines, stored?.metadata)) {
+        const [old, refused] = [before, lines].map(
+          each => `${distinctSpeakerCount(each)}spk/dom${dominantSpeakerShare(each).toFixed(2)}`,
+        )
+        logError('files', `transcript replacement refused for ${meetingId}: ${old} -> ${refused}`)
+        throw new CodedError('no_improvement', 'no improvement found')
+      }
+      if (before.length > 0) await recordings.keepTranscript(meetingId)
+      const read = stored && shown ? { ...stored, metadata: { ...stored.metadata, speakers: shown } } : stored
+      checkFound(await recordings.updateTranscript(meetingId, lines, speakers, patch, { read }))
+    })
   }
-
-  const inTurn =
-    <More extends unknown[]>(
-      change: (id: string, lines: StoredLine[], speakers: MeetingSpeaker[], ...more: More) => Promise<void>,
-    ): typeof change =>
-    async (meetingId, lines, speakers, ...more) => {
-      if (!Array.isArray(lines) || !Array.isArray(speakers))
-        throw new Error(mainText('errors.invalidRequest'))
-      await recordings.withCorrectionLock(meetingId, () => change(meetingId, lines, speakers, ...more))
-    }
 
   handle('files', {
     saveMeeting: (...meeting) => save(meeting),
@@ -152,8 +130,8 @@ export function registerFilesHandlers(handle: Handle, services: LibraryServices)
         await recordings.backupTranscript(meetingId)
         checkFound(await recordings.correctTranscript(meetingId, edit))
       }),
-    updateTranscript: inTurn(updateTranscript),
-    reprocessTranscript: inTurn(replaceTranscript),
+    updateTranscript: replaceTranscript,
+    reprocessTranscript: replaceTranscript,
     generateMeetingId: () => recordings.generateMeetingId(),
     createMergedMeeting: async (meetingId, metadata, lines, audioBytes) => {
       checkMeeting(metadata, lines)

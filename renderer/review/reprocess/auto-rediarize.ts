@@ -20,8 +20,7 @@ export async function autoRediarizeMobile(meetingId: string, meeting: MeetingDat
       // a transcript that a sync brought meanwhile stays
       if (!current || current.utterances.length > 0) return false
       const lines = found ?? { utterances: [], speakers: current.metadata.speakers }
-      const how = found ? 'reprocessTranscript' : 'updateTranscript'
-      return (await storeTranscript(meetingId, how, lines, { ...patch, source: 'mobile' }, current)).success
+      return (await storeTranscript(meetingId, lines, { ...patch, source: 'mobile' }, current)).success
     }
     const attempt = (meeting.metadata.rediarize_attempts ?? 0) + 1
     let found: Transcription | undefined

@@ -93,18 +93,20 @@ export function languageOf({ metadata }: MeetingData): string {
 /** Shows the new lines at once if the meeting is still on the screen, and the old ones again if they are refused. */
 export async function storeTranscript(
   meetingId: string,
-  how: 'updateTranscript' | 'reprocessTranscript',
   { utterances, speakers }: Transcription,
   patch: Partial<MeetingMetadata>,
   current: MeetingText,
   isAccepted = false,
 ): Promise<IpcResult> {
-  const files = bridge()?.files
   const shown = current.metadata.speakers
-  const request =
-    how === 'updateTranscript'
-      ? files?.updateTranscript(meetingId, utterances, speakers, patch)
-      : files?.reprocessTranscript(meetingId, utterances, speakers, patch, isAccepted, shown)
+  const request = bridge()?.files.reprocessTranscript(
+    meetingId,
+    utterances,
+    speakers,
+    patch,
+    isAccepted,
+    shown,
+  )
   const { meeting } = useReview.getState()
   if (!meeting || !isShown(meetingId)) return resultOf(request)
   return storeChange({ utterances, metadata: { ...meeting.metadata, ...patch, speakers } }, request)
@@ -146,7 +148,7 @@ export async function replaceTranscript(
     found.utterances.some(line => line.isStandIn) && current.utterances.some(line => !line.isStandIn)
   if (isRougher && !found.isRoughAccepted)
     return refuse('failures.roughTranscript', { isRoughAccepted: true })
-  const stored = await storeTranscript(meetingId, 'reprocessTranscript', carried, patch, current, isAccepted)
+  const stored = await storeTranscript(meetingId, carried, patch, current, isAccepted)
   if (!stored.success) {
     if (stored.code === 'no_improvement') return refuse('failures.speakersWorse', { isAccepted: true })
     return { text: refusalText('failures.newTranscript', stored), failed: true }
