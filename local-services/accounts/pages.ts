@@ -6,7 +6,7 @@ import type { Route } from '../router.ts'
 import { type PageTexts, pageTexts } from './page-texts.ts'
 
 /** What a browser may load, by its place in this project; scripts arrive without their types. */
-const SERVED = /^(?:common|local-services\/\w+\/pages)\/[\w-]+\.(ts|css)$/
+const SERVED = /^(?:common(?:\/[\w-]+)?|local-services\/\w+\/pages)\/[\w-]+\.(ts|css)$/
 const SCRIPTS = '/source/local-services/accounts/pages'
 
 /** The pages that the application opens in the user's browser. */
