@@ -1,4 +1,3 @@
 export const dialog = {
   closeLabel: 'Close dialog',
-  escapeHint: 'Press Escape to close.',
 }

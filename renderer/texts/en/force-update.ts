@@ -1,6 +1,5 @@
 export const forceUpdate = {
   title: 'Update required',
-  body: 'Version {version} is available. Update to keep using Tavrine.',
   downloading: 'Downloading update… {percent}%',
   downloadingMb: 'Downloading update… {done} MB of {total} MB',
   ready: 'Update {version} downloaded and ready to install.',

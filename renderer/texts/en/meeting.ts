@@ -9,7 +9,6 @@ export const meeting = {
   stopShort: 'Stop',
   starting: 'Starting meeting…',
   saving: 'Saving meeting…',
-  polishing: 'Polishing transcript…',
   processing: 'Processing…',
   backToMeeting: 'Back to meeting',
   panes: 'View',

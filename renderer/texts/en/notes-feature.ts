@@ -32,12 +32,10 @@ export const notesFeature = {
   sourceMemory: 'From memory',
   sourceVoice: 'Voice',
   sourceMeeting: 'From a meeting',
-  edited: 'Edited {when}',
   count: '{n} notes',
   countOne: '1 note',
   backlinks: 'Linked from',
   mentionsTitle: 'Notes that mention this',
-  mentionsEmpty: 'No notes mention this yet.',
   meetingDeleted: 'This meeting was deleted.',
   pendingLink: 'This arrives on this computer with the next sync.',
 
@@ -81,8 +79,6 @@ export const notesFeature = {
     overdue: 'Overdue',
     showDone: 'Show done',
     hideDone: 'Hide done',
-    openNote: 'Open note',
-    openMeeting: 'Open meeting',
     owner: 'Owner: {name}',
   },
 }

@@ -4,7 +4,6 @@ export const notes = {
   fallback: 'Notes could not update for a moment. They will catch up automatically.',
   disabled: 'Live notes are off. Showing highlights from what was said.',
   retry: 'Try again',
-  decision: 'Decision',
   action: 'Action',
   actionDone: 'Action, done',
   question: 'Question',

@@ -2,5 +2,4 @@ import type { dialog as English } from '../en/dialog.ts'
 
 export const dialog: typeof English = {
   closeLabel: 'ダイアログを閉じる',
-  escapeHint: 'Escキーで閉じます。',
 }

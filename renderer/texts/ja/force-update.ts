@@ -2,7 +2,6 @@ import type { forceUpdate as English } from '../en/force-update.ts'
 
 export const forceUpdate: typeof English = {
   title: 'アップデートが必要です',
-  body: '新しいバージョン{version}があります。引き続きTavrineを使うには、アップデートしてください。',
   downloading: 'アップデートをダウンロード中… {percent}%',
   downloadingMb: 'アップデートをダウンロード中… {done} MB / {total} MB',
   ready: 'アップデート{version}をダウンロードしました。インストールできます。',

@@ -11,7 +11,6 @@ export const meeting: typeof English = {
   stopShort: '終了',
   starting: '会議を開始中…',
   saving: '会議を保存中…',
-  polishing: '文字起こしを仕上げています…',
   processing: '処理中…',
   backToMeeting: '会議に戻る',
   panes: '表示',

@@ -34,12 +34,10 @@ export const notesFeature: typeof English = {
   sourceMemory: 'メモリーから',
   sourceVoice: '音声',
   sourceMeeting: '会議から',
-  edited: '編集：{when}',
   count: 'メモ{n}件',
   countOne: 'メモ1件',
   backlinks: 'リンク元',
   mentionsTitle: '関連するメモ',
-  mentionsEmpty: '関連するメモはまだありません。',
   meetingDeleted: 'この会議は削除されました。',
   pendingLink: '次の同期で、このパソコンに届きます。',
 
@@ -83,8 +81,6 @@ export const notesFeature: typeof English = {
     overdue: '期限切れ',
     showDone: '完了済みを表示',
     hideDone: '完了済みを隠す',
-    openNote: 'メモを開く',
-    openMeeting: '会議を開く',
     owner: '担当：{name}',
   },
 }

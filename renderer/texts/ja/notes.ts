@@ -6,7 +6,6 @@ export const notes: typeof English = {
   fallback: 'ノートを一時的に更新できませんでした。まもなく自動で更新されます。',
   disabled: 'ライブノートはオフです。発言から抜き出した要点を表示しています。',
   retry: '再試行',
-  decision: '決定',
   action: 'アクション',
   actionDone: 'アクション（完了）',
   question: '質問',
