@@ -3,6 +3,7 @@ import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { undo } from '../edits/undo.ts'
 import { submitNote } from '../notes/notes.ts'
+import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
 import { decideProposal } from '../review/proposals.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { entityPage } from '../views/entity-page.ts'
@@ -168,7 +169,7 @@ test.each(['oldest', 'newest'])(
 )
 
 test('a job at a firm that nobody knows yet waits once, with the role that any meeting told', async () => {
-  const { hold, summaries, acceptAll, card } = await follow('Brix')
+  const { db, hold, summaries, pending, acceptAll, card } = await follow('Brix')
   const says = (more = {}): Said => [
     'Daniel Novak',
     `I work at ${OSTRAVA}`,
@@ -178,6 +179,9 @@ test('a job at a firm that nobody knows yet waits once, with the role that any m
   await hold('two', 2, says())
   await hold('three', 3, says())
   expect(summaries()).toEqual([`Daniel Novak works at ${OSTRAVA}`, `New organization: ${OSTRAVA}`])
+  purgeMeetingMemory(db, 'one')
+  expect(summaries()).toHaveLength(2)
+  expect(JSON.stringify(pending())).not.toContain('"one"')
   await acceptAll()
   expect(card()).toEqual({ role: 'sales manager', org: OSTRAVA })
   for (const day of [4, 5, 6])

@@ -9,7 +9,11 @@ import { clearMeetingSegments } from '../rows/meetings.ts'
 import { AWAITS_REVIEW, changesOf, isUndecided } from '../rows/proposals.ts'
 import { deleteRelationRows } from '../rows/relations.ts'
 import { addTombstone } from '../rows/tombstones.ts'
-import { withdrawQuestionsOf, withdrawSettledQuestions } from '../rows/waiting-changes.ts'
+import {
+  forgetMeetingInQuestions,
+  withdrawQuestionsOf,
+  withdrawSettledQuestions,
+} from '../rows/waiting-changes.ts'
 
 /** The condition for an item or relation that may be removed without the user asking. */
 export const AUTOMATIC = `origin != 'user_stated' AND sticky = 0`
@@ -114,11 +118,7 @@ export function removeMeetingMemory(db: MemoryDb, meetingId: string): Removal {
       db.run(`DELETE FROM ${table} WHERE meeting_id = ?`, meetingId)
     // The user's own links are needed again when the meeting comes back from the trash.
     db.run(`DELETE FROM meeting_projects WHERE meeting_id = ? AND origin <> 'user'`, meetingId)
-    withdrawQuestionsOf(db, meetingId)
-    db.run(
-      `DELETE FROM proposals WHERE status = 'partial' AND ${AWAITS_REVIEW} AND source_ref = ?`,
-      meetingId,
-    )
+    forgetMeetingInQuestions(db, meetingId)
     withdrawSettledQuestions(db)
     for (const kind of ['index', 'extract', 'embed'])
       db.run('DELETE FROM jobs WHERE key = ?', `${kind}:${meetingId}`)

@@ -22,8 +22,7 @@ export function gapsFilled(
 ): RelationRowPatch {
   return {
     validFrom: (!known.valid_from && validFrom) || undefined,
-    // the role in a current job is an item
-    role: (!known.role && !(known.type === 'works_at' && known.status === 'active') && role) || undefined,
+    role: (!known.role && role) || undefined,
     contextId: (!known.context_id && contextId) || undefined,
   }
 }

@@ -4,7 +4,7 @@ import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getItemRow } from './items.ts'
-import { changesOf, getProposalRow, isUndecided, quotedId, saveChanges } from './proposals.ts'
+import { AWAITS_REVIEW, changesOf, getProposalRow, isUndecided, quotedId, saveChanges } from './proposals.ts'
 import { insertRow } from './write-row.ts'
 
 /** A new project's evidence also tells which items belong to it. */
@@ -54,19 +54,28 @@ export function editWaitingChanges(
   }
 }
 
-/** Before a meeting is read again, or when it goes: only what other meetings ask, too, still waits. */
+/** What is left of a change without a meeting: nothing, unless other meetings ask the same. */
+const withoutLinesOf =
+  (meetingId: string) =>
+  (change: ProposalChange): ProposalChange | [] => {
+    const evidence = change.evidence.filter(line => line.meetingId !== meetingId)
+    return evidence.length > 0 ? { ...change, evidence } : []
+  }
+
+/** Before a meeting is read again. What the user began to answer stays. */
 export function withdrawQuestionsOf(db: MemoryDb, meetingId: string): void {
   const proposals = db.all<ProposalRow>(
     `SELECT * FROM proposals WHERE status = 'pending' AND source IN ('meeting', 'identity', 'project_link') AND source_ref = ?`,
     meetingId,
   )
-  for (const proposal of proposals) {
-    const others = changesOf(proposal).flatMap(change => {
-      const evidence = change.evidence.filter(line => line.meetingId !== meetingId)
-      return evidence.length > 0 ? { ...change, evidence } : []
-    })
-    saveChanges(db, proposal.id, others)
-  }
+  for (const proposal of proposals)
+    saveChanges(db, proposal.id, changesOf(proposal).flatMap(withoutLinesOf(meetingId)))
+}
+
+/** When a meeting is deleted: no question quotes it any more. */
+export function forgetMeetingInQuestions(db: MemoryDb, meetingId: string): void {
+  db.run(`DELETE FROM proposals WHERE status = 'partial' AND ${AWAITS_REVIEW} AND source_ref = ?`, meetingId)
+  editWaitingChanges(db, quotedId(meetingId), withoutLinesOf(meetingId))
 }
 
 /** After an item was deleted: a change of it could do nothing any more. Returns the proposals as they were. */

@@ -11,7 +11,7 @@ import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addRelationEvidence } from '../../rows/add-evidence.ts'
 import { getEntityRow, rowAliases } from '../../rows/entities.ts'
 import { quotedId } from '../../rows/proposals.ts'
-import { getRelationRow, insertRelation, updateRelationRow } from '../../rows/relations.ts'
+import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../../rows/relations.ts'
 import { hasTombstone } from '../../rows/tombstones.ts'
 import { editWaitingChanges, mergeEvidence, newChange } from '../../rows/waiting-changes.ts'
 import { containsName, isLatinText } from '../../rules/name-in-text.ts'
@@ -111,7 +111,10 @@ function corroborate(
   validFrom: string | null,
 ): void {
   addRelationEvidence(db, known.id, evidence)
-  if (!known.sticky) updateRelationRow(db, known.id, gapsFilled(known, { ...proposed, validFrom }))
+  if (known.sticky) return
+  // the role in the current job is an item
+  const role = currentEmployment(db, known.from_id)?.id === known.id ? null : proposed.role
+  updateRelationRow(db, known.id, gapsFilled(known, { ...proposed, role, validFrom }))
 }
 
 function proposeEnd(
@@ -153,6 +156,7 @@ function askOnce(run: ApplyRun, asked: RelationChange): void {
       Boolean(known.validTo) === Boolean(relation.validTo)
     if (!isSame) return waiting
     waits = true
+    const isLater = waiting.evidence.every(({ meetingDate }) => (meetingDate ?? '') <= run.observedAt)
     // the first end that was told, and the last role
     const { summary, relation: end } =
       (known.validTo ?? '') <= (relation.validTo ?? '') ? { ...waiting, relation: known } : asked
@@ -164,7 +168,7 @@ function askOnce(run: ApplyRun, asked: RelationChange): void {
         validTo: end.validTo,
         validFrom: known.validFrom ?? relation.validFrom,
         contextId: known.contextId ?? relation.contextId,
-        role: relation.role ?? known.role,
+        role: (isLater && relation.role) || known.role || relation.role,
       },
       evidence: mergeEvidence(waiting.evidence, asked.evidence),
     }
