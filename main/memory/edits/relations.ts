@@ -10,7 +10,7 @@ import type { RelationRow } from '../db/row-types.ts'
 import { today } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
-import { leaveJob, roleIn, startJob } from '../rows/jobs.ts'
+import { leaveJob, startJob } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { relationView } from '../rows/record-views.ts'
 import {
@@ -40,6 +40,7 @@ export async function setRelation(
     toId,
     type,
     label: relation.label ?? null,
+    role: relation.role || null,
     contextId: relation.contextId || null,
     validFrom: relation.validFrom || null,
     validTo: relation.validTo || null,
@@ -49,16 +50,13 @@ export async function setRelation(
 
   const row = db.tx(() => {
     const before = id ? existingRelation(db, id) : undefined
-    const role = relation.role || null
     const { validTo } = fields
-    const isSameJob =
-      !validTo && before?.to_id === toId && before.type === type && roleIn(db, before) === role
     const former = currentEmployment(db, fromId)
     const left = before && validTo && leaveJob(db, before, { endedOn: validTo })
     const row = before
-      ? updateRelationRow(db, before.id, { ...fields, role: isSameJob ? before.role : role })!
-      : insertRelation(db, { ...fields, role, createdBy: 'user' })
-    const roles = left || (isSameJob ? undefined : startJob(db, row, former))
+      ? updateRelationRow(db, before.id, fields)!
+      : insertRelation(db, { ...fields, createdBy: 'user' })
+    const roles = left || startJob(db, row, former)
     if (before && relationTombstoneRef(before) !== relationTombstoneRef(row)) tombstoneRelation(db, before)
     insertAudit(db, {
       ...relationAudit(row, before ? 'update_relation' : 'create_relation'),

@@ -5,6 +5,7 @@ import { undo } from '../edits/undo.ts'
 import { submitNote } from '../notes/notes.ts'
 import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
 import { decideProposal } from '../review/proposals.ts'
+import { roleDisambiguator } from '../search/names/role-line.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { entityPage } from '../views/entity-page.ts'
 
@@ -169,7 +170,7 @@ test.each(['oldest', 'newest'])(
 )
 
 test('a job at a firm that nobody knows yet waits once, with the role that any meeting told', async () => {
-  const { db, hold, summaries, pending, acceptAll, card } = await follow('Brix')
+  const { ctx, db, hold, summaries, pending, acceptAll, card } = await follow('Brix')
   const says = (more = {}): Said => [
     'Daniel Novak',
     `I work at ${OSTRAVA}`,
@@ -179,6 +180,8 @@ test('a job at a firm that nobody knows yet waits once, with the role that any m
   await hold('two', 2, says())
   await hold('three', 3, says())
   expect(summaries()).toEqual([`Daniel Novak works at ${OSTRAVA}`, `New organization: ${OSTRAVA}`])
+  await hold('four', 4, ['Daniel Novak', 'I do sales', ...fact('Daniel Novak', 'role', 'sales manager')])
+  expect(roleDisambiguator(db, DANIEL, ctx.names())).toBe(`sales manager, ${OSTRAVA} (newer, unconfirmed)`)
   purgeMeetingMemory(db, 'one')
   expect(summaries()).toHaveLength(2)
   expect(JSON.stringify(pending())).not.toContain('"one"')

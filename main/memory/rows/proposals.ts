@@ -4,6 +4,7 @@ import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
+import { currentRole } from './jobs.ts'
 import { currentEmployment } from './relations.ts'
 import { insertRow } from './write-row.ts'
 
@@ -119,7 +120,13 @@ export function pendingEmployment(
     if (current?.valid_from && job.validFrom && job.validFrom < current.valid_from) continue
     if (!newest || (job.validFrom ?? '') > (newest.validFrom ?? '')) newest = job
   }
-  return newest
+  // without a job that it could belong to, the role that is known is the one there
+  return (
+    newest && {
+      ...newest,
+      role: newest.role ?? (current ? null : currentRole(db, personId, { skipExcluded })),
+    }
+  )
 }
 
 /** By person, newest proposal first. One scan serves a whole contact list. */

@@ -15,7 +15,7 @@ export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameRes
   const pending = pendingEmployment(db, entityId, known)
   if (pending) {
     const proposed = job(pending.role, pending.toId ? names.name(pending.toId) : pending.toName)
-    return `${proposed} (newer, unconfirmed)${current ? `; before: ${current}` : ''}`
+    return `${proposed} (newer, unconfirmed)${employer ? `; before: ${current}` : ''}`
   }
   return current
 }
