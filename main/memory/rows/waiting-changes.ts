@@ -30,16 +30,14 @@ export function corroborateWaitingChange(
   isSame: (change: ProposalChange) => boolean,
   evidence: readonly EvidenceRef[],
 ): boolean {
-  for (const proposal of waitingProposals(db, text)) {
-    const changes = changesOf(proposal)
-    const same = changes.find(change => isUndecided(change) && isSame(change))
-    if (!same) continue
-    const limit = same.entity?.kind === 'project' ? MOST_PROJECT_LINES : undefined
-    same.evidence = mergeEvidence(same.evidence ?? [], evidence, limit)
-    saveChanges(db, proposal.id, changes)
-    return true
-  }
-  return false
+  let isFound = false
+  editWaitingChanges(db, text, change => {
+    if (isFound || !isSame(change)) return change
+    isFound = true
+    const limit = change.entity?.kind === 'project' ? MOST_PROJECT_LINES : undefined
+    return { ...change, evidence: mergeEvidence(change.evidence ?? [], evidence, limit) }
+  })
+  return isFound
 }
 
 /** Rewrites the undecided changes of the waiting proposals that hold `text`; those answered with `[]` go. */
