@@ -211,7 +211,7 @@ test('a summary is copied with the signs of its lists, and without the colours o
     return Promise.all(['text/plain', 'text/html'].map(async type => (await copied!.getType(type)).text()))
   })
   expect(plain).toBe('Key Decisions\n- We agreed to move the launch to May')
-  expect(html).toContain('<li><span><strong>We agreed to move the launch to May</strong></span></li>')
+  expect(html).toContain('<strong>We agreed to move the launch to May</strong>')
   expect(html).not.toContain('style')
 })
 

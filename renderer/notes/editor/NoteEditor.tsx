@@ -107,6 +107,9 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
           return view.pasteText(code)
         },
         handleDOMEvents: {
+          mouseover({ dom }, { target }) {
+            dom.title = target instanceof Element && target.closest('a') ? t('notesFeature.openLink') : ''
+          },
           keydown(_, event) {
             const leaves = leavesWithTab && event.key === 'Tab'
             if (event.key !== 'Shift')

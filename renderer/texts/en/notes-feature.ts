@@ -13,6 +13,8 @@ export const notesFeature = {
   noResults: 'No notes match “{query}”.',
   untitled: 'Untitled',
   titlePlaceholder: 'Title',
+  openLink: 'Command-click opens the link',
+  openLink_notMac: 'Ctrl+click opens the link',
   leaveByKey: 'Escape and then Tab leaves the text.',
   bodyPlaceholder: 'Write here. Type @ for a person, [[ for a meeting or a note, / for more.',
   pin: 'Pin',

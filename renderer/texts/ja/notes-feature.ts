@@ -15,6 +15,8 @@ export const notesFeature: typeof English = {
   noResults: '「{query}」に一致するメモはありません。',
   untitled: '無題',
   titlePlaceholder: 'タイトル',
+  openLink: '⌘＋クリックでリンクを開きます',
+  openLink_notMac: 'Ctrl＋クリックでリンクを開きます',
   leaveByKey: 'EscキーのあとにTabキーを押すと、本文から移動します。',
   bodyPlaceholder: 'ここに書いてください。@で人物、[[で会議やメモ、/でその他を挿入できます。',
   pin: 'ピン留め',
