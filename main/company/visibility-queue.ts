@@ -262,13 +262,14 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
       id => !isOnlyMe(waiting.get(id)?.choice ?? choices.get(id)),
     )
     await file.set(open.map(id => [id, { ...waiting.get(id), userId, choice: ONLY_ME, at }]))
-    await drainPendingVisibility()
+    // the user waits, and there may be thousands
+    await drainPendingVisibility(8)
     const now = await storedChoices(userId)
     if (scope.signal.aborted || !now.uploaded.every(id => isOnlyMe(now.choices.get(id))))
       throw new Error('some meetings could not be closed')
   }
 
-  async function drainPendingVisibility(): Promise<void> {
+  async function drainPendingVisibility(atOnce = 1): Promise<void> {
     const isMember = (await identity.getMeIfKnown())?.enterprise
     if (!isMember) earlierAreClosed = false
     else if (scope.userId && !earlierAreClosed) {
@@ -285,12 +286,15 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
     const waiting = [...(await file.of(scope.userId))].sort(
       ([, one], [, other]) => visibilityRank[one.choice.visibility] - visibilityRank[other.choice.visibility],
     )
-    for (const [meetingId] of waiting) {
+    const applyNext = async (): Promise<void> => {
+      const [meetingId] = waiting.shift() ?? []
       const me = await identity.getMeIfKnown()
-      if (scope.signal.aborted) return
+      if (!meetingId || scope.signal.aborted) return
       if (me?.enterprise === false) await decidedEntry(meetingId)
       else if (!(await applyPendingVisibility(meetingId)) && isLimited) return
+      return applyNext()
     }
+    await Promise.all(Array.from({ length: atOnce }, applyNext))
   }
 
   const operations = {

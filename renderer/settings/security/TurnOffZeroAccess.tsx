@@ -39,7 +39,9 @@ export function TurnOffZeroAccess({ offered }: { offered: boolean }) {
     case 'confirm':
     case 'working': {
       const working = step.at === 'working'
-      const forCompany = company ? ` ${t('keyModes.zaOffEnterprise', { org: company })}` : ''
+      const forCompany = company
+        ? ` ${working ? t('keyModes.zaOffClosing') : t('keyModes.zaOffEnterprise', { org: company })}`
+        : ''
       return (
         <StepDialog
           title={t('keyModes.zaOffConfirmTitle')}

@@ -47,6 +47,7 @@ export const keyModes = {
     'You are in {org}. Meetings you already recorded stay private to you. New meetings follow your sharing choice in {org}.',
   zaOffConfirm: 'Turn off',
   zaOffWorking: 'Turning off…',
+  zaOffClosing: 'Your meetings are being made private first. With many meetings, this takes a few minutes.',
   zaOffDone:
     'Zero-access encryption is off. Tavrine can now help you get back in after a forgotten password.',
   zaOffFailed:
