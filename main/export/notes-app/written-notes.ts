@@ -28,7 +28,10 @@ const recordPath = (vault: string, meetingId: string) =>
 
 export async function readWritten(vault: string, meetingId: string): Promise<WrittenNote | null> {
   const { name, people, ...rest } = fieldsOf(parseJson((await readNote(recordPath(vault, meetingId))) ?? ''))
-  return typeof name === 'string' ? ({ ...rest, name, people: listOf(people) } as WrittenNote) : null
+  // whoever shares the vault could lead out of it
+  return typeof name === 'string'
+    ? ({ ...rest, name: basename(name), people: listOf(people) } as WrittenNote)
+    : null
 }
 
 export async function saveWritten(vault: string, meetingId: string, written: WrittenNote): Promise<void> {
