@@ -31,22 +31,29 @@ async function setEnabled(session: MessageBus, on: boolean): Promise<void> {
 
 /** Finds the focused field over the desktop's accessibility bus. Programs that aren't on it have none. */
 export class Accessibility {
-  readonly #bus: Promise<MessageBus | null>
+  #bus: Promise<MessageBus> | undefined
   #focused: Accessible | null = null
   #switchedOn = false
 
   constructor() {
-    this.#bus = this.#connect().catch(error => {
+    this.#open().catch(() => {})
+  }
+
+  /** The desktop may start its bus after us, or start it again. */
+  #open(): Promise<MessageBus> {
+    this.#bus ??= this.#connect().catch(error => {
+      this.#bus = undefined
       console.error(`text fields can't be read: ${messageOf(error)}`)
-      return null
+      throw error
     })
+    return this.#bus
   }
 
   async focusedField(pid: number, searchMs = SEARCH_MS): Promise<Field | null> {
     try {
-      const bus = await this.#bus
-      if (!bus || !pid) return null
       const deadline = Date.now() + searchMs
+      const bus = await Promise.race([this.#open(), sleep(searchMs)])
+      if (!bus || !pid) return null
       let field = await this.#current(pid)
       // an open cell has the focus together with its sheet
       if (field?.editable && !field.isSheet) return field
@@ -80,9 +87,9 @@ export class Accessibility {
   /** Switches off again what was off before. */
   async close(): Promise<void> {
     const restore = async () => {
+      if (this.#switchedOn) await setEnabled(connectToSession(), false)
       const bus = await this.#bus
       bus?.connection.end()
-      if (this.#switchedOn) await setEnabled(connectToSession(), false)
     }
     await Promise.race([restore().catch(() => {}), sleep(CLOSE_MS)])
   }
@@ -101,12 +108,15 @@ export class Accessibility {
       signature: 'ss',
       body: ['org.a11y.Status', 'IsEnabled'],
     })
-    this.#switchedOn = !isOn
+    this.#switchedOn ||= !isOn
     if (!isOn) await setEnabled(session, true)
     session.connection.end()
 
     const bus = dbus.createClient({ busAddress })
     bus.connection.on('error', () => {})
+    bus.connection.on('close', () => {
+      this.#bus = undefined
+    })
     bus.connection.on('message', ({ member, sender, path, body }: Message) => {
       const gotFocus = member === 'StateChanged' && body?.[0] === 'focused' && body[1] === 1
       if (gotFocus && sender && path) this.#focused = new Accessible(bus, [sender, path])

@@ -101,8 +101,8 @@ async function obey(command: DictationHelperCommand): Promise<void> {
 async function surroundings(field: Field, pasted = ''): ReturnType<Field['surroundings']> {
   for (const until = Date.now() + PASTE_SHOWS_MS; ; await sleep(20)) {
     const around = await field.surroundings()
-    if (!field.isReadable || around.before.endsWith(pasted.slice(-COMPARED_CHARS)) || Date.now() > until)
-      return around
+    if (!field.isReadable || around.before.endsWith(pasted.slice(-COMPARED_CHARS))) return around
+    if (Date.now() > until) return { ...around, before: around.before || pasted }
   }
 }
 

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -28,6 +28,19 @@ async function openEditor(text: string): Promise<void> {
   await desktop.run('xdotool', 'type', text)
   await expect.poll(() => helper.context()).toMatchObject({ before: text, secure: false, host: null })
 }
+
+test("a helper that was quicker than the desktop's bus reads fields all the same", async () => {
+  const { env } = desktop
+  const bus = env.DBUS_SESSION_BUS_ADDRESS!
+  const late = join(desktop.folder, 'late-bus')
+  env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${late}`
+  const early = new HelperProcess(desktop)
+  env.DBUS_SESSION_BUS_ADDRESS = bus
+  await openEditor('Dear Ada')
+  expect(await early.context()).toMatchObject({ before: '' })
+  symlinkSync(join(desktop.folder, 'bus'), late)
+  await expect.poll(() => early.context()).toMatchObject({ before: 'Dear Ada' })
+})
 
 test('a terminal gets the text but not the keys of a binding, and a large clipboard comes back', async () => {
   const file = join(desktop.folder, `typed-${Date.now()}`)

@@ -362,6 +362,13 @@ test('the next words are spoken while the last are written, and continue them', 
   expect([rig.controller.running, rig.world.microphone, rig.spooled()]).toEqual([false, false, []])
 })
 
+test('a field that gets the focus only while somebody speaks is typed into', async () => {
+  await rig.begin('hold', { window: 0, focused: false, bundleId: null })
+  rig.world.field = { window: 5 }
+  await rig.hear('see you at noon')
+  expect(rig.commands.at(-1)).toMatchObject({ cmd: 'insert', window: 5, target: 'Editor' })
+})
+
 test('a second press right after the one that ended it begins nothing', async () => {
   await rig.begin()
   for (const pause of [300, 100]) {

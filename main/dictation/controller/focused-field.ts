@@ -44,9 +44,9 @@ export class FocusedField {
     return this.#context
   }
 
-  /** While somebody speaks, the caret may be put elsewhere, but another window gets nothing. */
+  /** While somebody speaks, the caret may be put elsewhere, but once a window has the focus, no other gets the text. */
   tell(context: FocusedContext): void {
-    const { window, bundleId } = this.#context ?? context
+    const { window, bundleId } = this.#context?.focused ? this.#context : context
     if (context.window === window && context.bundleId === bundleId) this.#context = context
   }
 
