@@ -2,7 +2,7 @@ import { Fragment, type ReactNode } from 'react'
 import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
 import view from '../markdown/MarkdownView.module.css'
-import { drawMarkdown, drawPassages, type Passages } from '../markdown/MarkdownView.tsx'
+import { drawPassages, ModelText, type Passages } from '../markdown/MarkdownView.tsx'
 import { type Translate, useTranslate } from '../texts/language.tsx'
 import { citedLines, LINE_CITATION } from './cited-lines.ts'
 
@@ -23,9 +23,12 @@ export function MarkdownText({
 }: CitationHandlers & { text: string; isStreaming?: boolean; className?: string }) {
   const t = useTranslate()
   return (
-    <div className={classNames(view.text, view.compact, className)}>
-      {drawMarkdown(text, part => drawCitations(part, handlers, t), isStreaming)}
-    </div>
+    <ModelText
+      source={text}
+      isStreaming={isStreaming}
+      className={classNames(view.compact, className)}
+      drawText={part => drawCitations(part, handlers, t)}
+    />
   )
 }
 

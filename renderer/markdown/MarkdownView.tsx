@@ -3,7 +3,7 @@ import { createElement, Fragment, memo, type ReactNode } from 'react'
 import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
 import styles from './MarkdownView.module.css'
-import { readModelText } from './model-text.ts'
+import { modelBlocks, readBlock } from './model-text.ts'
 
 export interface Passages {
   /** With it, keys like "[S3]" and "[N12]" become buttons that answer the key. */
@@ -27,9 +27,12 @@ export const MarkdownView = memo(function MarkdownView({
 }: MarkdownViewProps) {
   if (!source) return null
   return (
-    <div className={classNames(styles.text, className)}>
-      {drawMarkdown(source, text => drawPassages(text, passages), isStreaming)}
-    </div>
+    <ModelText
+      source={source}
+      isStreaming={isStreaming}
+      className={className}
+      drawText={text => drawPassages(text, passages)}
+    />
   )
 })
 
@@ -40,8 +43,31 @@ interface Element {
   content: ReactNode[]
 }
 
+interface ModelTextProps {
+  source: string
+  isStreaming?: boolean
+  className?: string
+  drawText: DrawText
+}
+
+export function ModelText({ source, className, ...drawing }: ModelTextProps) {
+  return (
+    <div className={classNames(styles.text, className)}>
+      {modelBlocks(source, drawing.isStreaming).map((block, i) => (
+        <Block key={i} source={block} {...drawing} />
+      ))}
+    </div>
+  )
+}
+
+/** With each piece of a streamed answer, only the block that it belongs to is drawn again. */
+const Block = memo(
+  ({ source, drawText }: ModelTextProps) => drawBlock(source, drawText),
+  (before, { source, isStreaming }) => isStreaming === true && source === before.source,
+)
+
 /** Markup in the text is text: only what the reader found becomes an element. */
-export function drawMarkdown(source: string, drawText: DrawText, isStreaming?: boolean): ReactNode {
+function drawBlock(source: string, drawText: DrawText): ReactNode {
   const page: ReactNode[] = []
   const open: Element[] = []
   const draw = (token: Token) => {
@@ -53,7 +79,7 @@ export function drawMarkdown(source: string, drawText: DrawText, isStreaming?: b
       content.push(drawn)
     }
   }
-  readModelText(source, isStreaming).forEach(draw)
+  readBlock(source).forEach(draw)
   return createElement(Fragment, null, ...page)
 }
 

@@ -64,11 +64,24 @@ reader.core.ruler.before('inline', 'task', ({ tokens }) => {
 
 const WRAPPED = /^\s*```(?:markdown|md)?$|^\s*```(?:markdown|md)[ \t]*\n([\s\S]*?)(?:\n```\s*)?$/i
 
-/** What a language model wrote. Some put it all into a fence, which would show it as code and may lack its end. */
-export function readModelText(text: string, isStreaming = false): Token[] {
+/**
+ * The blocks of what a language model wrote, each as its source, for `readBlock`. Some models put it all into a fence,
+ * which would show it as code and may lack its end.
+ */
+export function modelBlocks(text: string, isStreaming = false): string[] {
   const wrapped = WRAPPED.exec(text)
-  const markdown = wrapped ? (wrapped[1] ?? '') : text
-  return reader.parse(alignItems(isStreaming ? withoutHalfMarks(markdown) : markdown), {})
+  const whole = wrapped ? (wrapped[1] ?? '') : text
+  const markdown = alignItems(isStreaming ? withoutHalfMarks(whole) : whole)
+  const lines = markdown.split('\n')
+  const tokens: Token[] = []
+  reader.block.parse(markdown, reader, {}, tokens)
+  return tokens
+    .filter(({ level, nesting }) => level === 0 && nesting >= 0)
+    .map(({ map }) => lines.slice(...map!).join('\n'))
+}
+
+export function readBlock(source: string): Token[] {
+  return reader.parse(source, {})
 }
 
 const SIGNS = '[-+*•_#>|=`~:.)[\\]\\dx \\t]*'
