@@ -27,7 +27,7 @@ export function MarkdownText({
       source={text}
       isStreaming={isStreaming}
       className={classNames(view.compact, className)}
-      drawText={part => drawCitations(part, handlers, t)}
+      drawText={part => (part === '\n' ? <br /> : drawCitations(part, handlers, t))}
     />
   )
 }

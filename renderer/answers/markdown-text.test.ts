@@ -11,6 +11,7 @@ const drawn = (text: string, onPassage?: () => void) =>
 
 test.each([
   ['[3-5]', '‹3–5›'],
+  ['one\ntwo', 'one<br/>two'],
   ['[2, 7]', '‹2›‹7›'],
   ['[0] of [2026-03-02]', ' of [2026-03-02]'],
   ['**Yes**[S4][8]`x`', '<strong>Yes</strong>‹S4›‹8›<code>x</code>'],

@@ -31,11 +31,12 @@ export const MarkdownView = memo(function MarkdownView({
       source={source}
       isStreaming={isStreaming}
       className={className}
-      drawText={text => drawPassages(text, passages)}
+      drawText={text => (text === '\n' ? ' ' : drawPassages(text, passages))}
     />
   )
 })
 
+/** Also gets the line breaks inside a paragraph, each as a text of its own. */
 type DrawText = (text: string) => ReactNode
 
 interface Element {
@@ -115,7 +116,7 @@ function drawLeaf({ type, tag, content }: Token, drawText: DrawText): ReactNode 
     case 'text':
       return drawText(content)
     case 'softbreak':
-      return '\n'
+      return drawText('\n')
     case 'code_inline':
       return <code>{content}</code>
     case 'fence':

@@ -19,7 +19,7 @@ test.each([
   ['[it](HTTPS://a.b) [S1](/notes)', '<a href="HTTPS://a.b">it</a> S1'],
   ['[x](javascript:alert(1)) [file](notes.txt) <https://a.b>', 'x file &lt;https://a.b&gt;'],
   ['<b>x</b> <img src=x> AT&T', '&lt;b&gt;x&lt;/b&gt; &lt;img src=x&gt; AT&amp;T'],
-  ['[1]: a\n#tag\n2026 was', '[1]: a\n#tag\n2026 was'],
+  ['[1]: a\n#tag\n2026 was', '[1]: a #tag 2026 was'],
 ])('%s', (source, html) => {
   expect(drawn(source)).toBe(`<p>${html}</p>`)
 })
