@@ -1,3 +1,5 @@
+import type { MemoryLanguage } from './records.ts'
+
 const SINGLE_VALUED =
   /^(?:(?:role|title|employer|status|location|job_title|position)$|(?:deadline|price|fee|budget):)/
 /** Of the facts that have one value, those that people have; the others are prices, deadlines and the like. */
@@ -40,8 +42,20 @@ export function relationTargetKind(type: string): 'person' | 'org' {
   return PERSON_TARGETED.has(type) ? 'person' : 'org'
 }
 
-export function predicateLabel(predicate: string): string {
-  return predicate.replace(/[_:]+/g, ' ').trim()
+/** The keys that every model uses, whatever the language of the meeting. */
+const JAPANESE_LABELS = new Map([
+  ['role', '役職'],
+  ['title', '役職'],
+  ['job title', '役職'],
+  ['position', '役職'],
+  ['employer', '勤務先'],
+  ['location', '所在地'],
+  ['status', '状況'],
+])
+
+export function predicateLabel(predicate: string, lang: MemoryLanguage = 'en'): string {
+  const label = predicate.replace(/[_:]+/g, ' ').trim()
+  return (lang === 'ja' && JAPANESE_LABELS.get(label)) || label
 }
 
 /** The confidence after two independent sources; never certainty. */

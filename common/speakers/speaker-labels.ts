@@ -8,10 +8,18 @@ export function defaultSpeakerLabel(id: number): string {
   return `Speaker ${id + 1}`
 }
 
-/** A label as it reads in a document of that language: files name people without a name in English. */
+/** A label, or a text that holds some, in that language: files name people without a name in English. */
 export function labelIn(language: UiLanguage, label: string): string {
   if (language !== 'ja') return label
-  return label === 'Me' ? '自分' : label.replace(/^Speaker (?=\d+$)/, '話者')
+  return label === 'Me' ? '自分' : label.replace(/\bSpeaker (?=\d)/g, '話者')
+}
+
+/** The way back from the user's words for themselves, and for somebody who is to have no name again. */
+export function storedLabel(name: string): string {
+  const unspaced = name.normalize('NFKC').replace(/\s/g, '')
+  if (unspaced === '自分') return 'Me'
+  const number = /^(?:話者|speaker)(\d+)$/i.exec(unspaced)?.[1]
+  return number ? `Speaker ${number}` : name
 }
 
 /** Speakers that the user adds by hand start here, far from those the recogniser finds. */

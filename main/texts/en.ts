@@ -134,6 +134,7 @@ export const MainTextsEn = {
   },
   obsidian: {
     vaultMissing: 'The vault folder was not found. Connect its drive, or choose the folder again.',
+    meetings: 'Tavrine Meetings',
     unknownParticipants: 'Unknown participants',
     summary: 'Summary',
     notes: 'Notes',

@@ -141,6 +141,7 @@ export const MainTextsJa: typeof MainTextsEn = {
   },
   obsidian: {
     vaultMissing: '保管庫フォルダが見つかりません。ドライブを接続するか、フォルダを選び直してください。',
+    meetings: 'Tavrineの会議',
     unknownParticipants: '参加者不明',
     summary: '要約',
     notes: 'ノート',

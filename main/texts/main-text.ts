@@ -4,6 +4,7 @@ import {
   type KeysOf,
   type TextDictionary,
   type TextParams,
+  type UiLanguage,
 } from '../../common/text-lookup.ts'
 import { escapeRegExp } from '../../common/values.ts'
 import { MainTextsEn } from './en.ts'
@@ -15,7 +16,7 @@ export type MainTextKey = KeysOf<typeof MainTextsEn>
 export const MainTexts = { en: MainTextsEn, ja: MainTextsJa }
 
 let known: RegExp | undefined
-let languageProvider: () => string = () => 'en'
+let languageProvider: () => UiLanguage = () => 'en'
 const listeners = new Set<() => void>()
 
 /** Text in that language, else in English, else the key itself. */
@@ -41,11 +42,11 @@ function patternsOf(texts: TextDictionary): string[] {
   )
 }
 
-export function setLanguageProvider(provider: () => string): void {
+export function setLanguageProvider(provider: () => UiLanguage): void {
   languageProvider = provider
 }
 
-export function currentLanguage(): string {
+export function currentLanguage(): UiLanguage {
   try {
     return languageProvider()
   } catch {

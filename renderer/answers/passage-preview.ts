@@ -1,7 +1,11 @@
 import type { Citation, HistoryPassage } from '../../common/answers/citations.ts'
 import { formatClock } from '../../common/clock.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
+import { shownName } from '../speakers/shown-name.ts'
 import { formatShortDate } from '../texts/short-date.ts'
+
+/** In "[12:05] Speaker 2: words". */
+const LINE_SPEAKER = /(?<=^\[[\d:]+\] )[^:\n]+(?=: )/gm
 
 export interface PassagePreviewItem {
   key: string
@@ -15,13 +19,17 @@ export interface PassagePreviewItem {
 }
 
 export function citationPreview({ speakerLabel, quote, ...place }: Citation): PassagePreviewItem {
-  return { ...place, speaker: speakerLabel, text: quote }
+  return {
+    ...place,
+    speaker: speakerLabel && shownName(speakerLabel),
+    text: quote.replace(LINE_SPEAKER, shownName),
+  }
 }
 
 export function passageCitation(passage: HistoryPassage): Citation {
   const { key, meetingId, meetingTitle, meetingDate, utteranceId, startSec, speakerLabels, text } = passage
   const place = { key, meetingId, meetingTitle, meetingDate, utteranceId, startSec }
-  return { ...place, speakerLabel: speakerLabels.join(', ') || null, quote: text }
+  return { ...place, speakerLabel: speakerLabels.map(shownName).join(', ') || null, quote: text }
 }
 
 /** Joins the parts that are there with middle dots. */
@@ -32,5 +40,5 @@ export function dotted(...parts: Array<string | null>): string {
 export function citationTooltip(citation: Citation, language: UiLanguage): string {
   const { meetingTitle, meetingDate, startSec, speakerLabel, quote } = citation
   const place = dotted(meetingTitle, formatShortDate(meetingDate, language), formatClock(startSec))
-  return `${place}\n${speakerLabel ? `${speakerLabel}: ` : ''}${quote}`
+  return `${place}\n${speakerLabel ? `${shownName(speakerLabel)}: ` : ''}${quote}`
 }

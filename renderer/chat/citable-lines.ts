@@ -36,7 +36,7 @@ export function citableLines(getContext: () => MeetingChatContext, t: Translate)
       if (!said) return t('citations.line', { n: line })
       const speaker = speakers.find(({ id }) => id === said.speaker_id)
       const label = speaker?.label || defaultSpeakerLabel(said.speaker_id)
-      return `[${formatElapsed(said.start)}] ${shownName(label, t)}: ${clipped(said.text, MAX_TITLE_CHARS)}`
+      return `[${formatElapsed(said.start)}] ${shownName(label)}: ${clipped(said.text, MAX_TITLE_CHARS)}`
     },
   }
 }

@@ -67,10 +67,10 @@ export const MeetingListRow = memo(function MeetingListRow({
                   className={styles.person}
                   onClick={() => onOpenPerson(person, 'home')}
                 >
-                  {shownName(name, t)}
+                  {shownName(name)}
                 </button>
               ) : (
-                shownName(name, t)
+                shownName(name)
               )}
             </Fragment>
           )

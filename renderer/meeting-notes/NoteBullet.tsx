@@ -1,6 +1,7 @@
 import { CircleHelp, Square, SquareCheckBig } from 'lucide-react'
 import { memo } from 'react'
 import type { MeetingSpeaker, NotesBullet } from '../../common/meeting.ts'
+import { defaultSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
 import layout from '../kit/layout.module.css'
@@ -55,7 +56,7 @@ export const NoteBullet = memo(
           {emoji && `${emoji} `}
           {kind === 'number'
             ? text.split(FIGURE).map((part, i) => (i % 2 ? <mark key={i}>{part}</mark> : part))
-            : text}
+            : shownName(text)}
           {typeof cite === 'number' && (
             <CitationButton title={t('citations.goToLine', { n: cite })} onClick={() => onCite(cite)}>
               [{cite}]
@@ -77,12 +78,11 @@ export const NoteBullet = memo(
 
 /** Without a list of speakers the meeting is live, and a click on the name changes it. */
 export function NotesSpeaker({ speakerId, speakers }: { speakerId: number; speakers?: MeetingSpeaker[] }) {
-  const t = useTranslate()
   if (!speakers) return <SpeakerChip speakerId={speakerId} />
   const label = speakers.find(({ id }) => id === speakerId)?.label
   return (
     <span className={styles.speaker} style={{ color: speakerColor(speakerId, speakers) }}>
-      {label ? shownName(label, t) : t('citations.speakerN', { n: speakerId })}
+      {shownName(label || defaultSpeakerLabel(speakerId))}
     </span>
   )
 }

@@ -4,6 +4,7 @@ import type { MeetingSpeaker, NotesSection } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
 import { usePrefersReducedMotion } from '../kit/behaviour/reduced-motion.ts'
 import { Spinner } from '../kit/Spinner.tsx'
+import { shownName } from '../speakers/shown-name.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { bucketNotes, UNGROUPED } from './buckets.ts'
 import { NoteBullet, NotesSpeaker } from './NoteBullet.tsx'
@@ -58,7 +59,7 @@ export function NotesPanel(props: NotesPanelProps) {
           {toolbar}
         </div>
       )}
-      {headline && total > 0 && <p className={styles.headline}>{headline}</p>}
+      {headline && total > 0 && <p className={styles.headline}>{shownName(headline)}</p>}
       {total === 0 && (
         <p className={styles.status}>
           {mode === 'live' && <span className={styles.pulse} />}

@@ -13,6 +13,7 @@ import { changeMemory, useMemoryQuery } from '../memory/client/query.ts'
 import { MemoryQueryState } from '../memory/display/MemoryQueryState.tsx'
 import { MemorySection, MutedNote } from '../memory/display/Sections.tsx'
 import { CommitmentLine, isSettled } from '../memory/lists/CommitmentLine.tsx'
+import { shownName } from '../speakers/shown-name.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
@@ -108,8 +109,8 @@ function ActionRow({ action }: { action: MeetingActionItem }) {
   const openMeetingReview = useMeetingStore(store => store.openMeetingReview)
   return (
     <div className={styles.task}>
-      <CommitmentLine text={action.text} commitment={action.item}>
-        {action.owner && <span>{t('notesFeature.task.owner', { name: action.owner })}</span>}
+      <CommitmentLine text={shownName(action.text)} commitment={action.item}>
+        {action.owner && <span>{t('notesFeature.task.owner', { name: shownName(action.owner) })}</span>}
         <button
           type="button"
           className={linkClass}

@@ -93,7 +93,7 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
         >
           {speakers.map(speaker => (
             <option key={speaker.id} value={speaker.id}>
-              {shownName(speaker.label, t)}
+              {shownName(speaker.label)}
             </option>
           ))}
           <option value="new">{t('meeting.newSpeaker')}</option>

@@ -32,7 +32,7 @@ export function SpeakerChip({ speakerId, className, tabIndex }: SpeakerChipProps
         aria-expanded={anchor !== null}
         onClick={event => setAnchor(anchor ? null : event.currentTarget)}
       >
-        {shownName(label, t)}
+        {shownName(label)}
       </button>
       {anchor && <SpeakerPopover speakerId={speakerId} anchor={anchor} onClose={close} />}
     </>

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
-import { isGenericSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
+import { isGenericSpeakerLabel, storedLabel } from '../../common/speakers/speaker-labels.ts'
 import { Combobox } from '../kit/Combobox.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './SpeakerNameInput.module.css'
-import { shownName, storedName } from './shown-name.ts'
+import { shownName } from './shown-name.ts'
 import { matchPeople, type PersonSuggestion } from './speaker-directory.ts'
 
 /** Leaving the field saves a moment later, so that a press on a suggestion comes first. */
@@ -31,7 +31,7 @@ export function SpeakerNameInput({
   onPlaySample,
 }: SpeakerNameInputProps) {
   const t = useTranslate()
-  const [text, setText] = useState(isGenericSpeakerLabel(initialValue) ? '' : shownName(initialValue, t))
+  const [text, setText] = useState(isGenericSpeakerLabel(initialValue) ? '' : shownName(initialValue))
   const [input, setInput] = useState<HTMLInputElement | null>(null)
   /** Saves what was typed when the user leaves the field, until that is done or they come back. */
   const leave = useRef<() => void>(undefined)
@@ -43,14 +43,14 @@ export function SpeakerNameInput({
   }, [input])
 
   const suggestions = matchPeople(
-    people.map(person => ({ ...person, name: shownName(person.name, t) })),
+    people.map(person => ({ ...person, name: shownName(person.name) })),
     text,
   )
 
   const save = (name: string) => {
     leave.current = undefined
     const trimmed = name.trim()
-    if (trimmed) onSave(storedName(trimmed, t))
+    if (trimmed) onSave(storedLabel(trimmed))
     else onCancel()
   }
 
@@ -78,7 +78,7 @@ export function SpeakerNameInput({
         renderOption={({ name, aliases }) => (
           <span>
             {name}
-            {aliases[0] && <span className={styles.alias}> ({shownName(aliases[0], t)})</span>}
+            {aliases[0] && <span className={styles.alias}> ({shownName(aliases[0])})</span>}
           </span>
         )}
         onSelect={({ name }) => save(name)}

@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest'
 import { emptyVaultStore, type VaultEntity, type VaultStore } from '../../common/identity/vault-store.ts'
-import { interpolate } from '../../common/text-lookup.ts'
-import { lookupText } from '../texts/dictionary.ts'
-import type { Translate } from '../texts/language.tsx'
+import { labelIn, storedLabel } from '../../common/speakers/speaker-labels.ts'
 import { linkSpeaker, renameSpeaker } from './rename-speaker.ts'
-import { shownName, storedName } from './shown-name.ts'
 import { directoryPeople, matchPeople } from './speaker-directory.ts'
 
 const person = (id: string, name: string, ...aliases: string[]): VaultEntity => ({
@@ -113,13 +110,8 @@ test('a link that the user made stays when somebody else gets a name', () => {
 })
 
 test('people without a name are named in the language of the screen, and stored as ever', () => {
-  const t: Translate = (key, params) => interpolate(lookupText('ja', key), params)
-  expect(['Me', 'Speaker 2', 'Anna', 'Speaker 2 (left)'].map(label => shownName(label, t))).toEqual([
-    '自分',
-    '話者2',
-    'Anna',
-    'Speaker 2 (left)',
-  ])
+  const labels = ['Me', 'Speaker 2', 'Anna', 'Speaker 2が送る']
+  expect(labels.map(label => labelIn('ja', label))).toEqual(['自分', '話者2', 'Anna', '話者2が送る'])
   const typed = ['自分', '話者3', '話者 １２', 'Anna', 'Agent 7']
-  expect(typed.map(name => storedName(name, t))).toEqual(['Me', 'Speaker 3', 'Speaker 12', 'Anna', 'Agent 7'])
+  expect(typed.map(storedLabel)).toEqual(['Me', 'Speaker 3', 'Speaker 12', 'Anna', 'Agent 7'])
 })

@@ -44,5 +44,9 @@ export function translateTo(language: UiLanguage, key: TextKey, params?: TextPar
 
 /** For code that is no component. Components use `useTranslate`, which follows a change of language. */
 export function translateNow(key: TextKey, params?: TextParams): string {
-  return translateTo(activeUiLanguage ?? detectLanguage(), key, params)
+  return translateTo(currentLanguage(), key, params)
+}
+
+export function currentLanguage(): UiLanguage {
+  return activeUiLanguage ?? detectLanguage()
 }

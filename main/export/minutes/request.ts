@@ -1,4 +1,5 @@
 import type { MeetingData } from '../../../common/meeting.ts'
+import { isUntitledTitle } from '../../../common/meeting-title.ts'
 import {
   isExportableLine,
   MINUTES_MAX_BODY_BYTES,
@@ -34,7 +35,7 @@ export function minutesPayload(
     lang,
     meeting: {
       id: meeting_id,
-      title: title || '',
+      title: isUntitledTitle(title) ? '' : title,
       date,
       durationSec: finite(duration_seconds),
       summary: replaceMeInSummary(data.summary, ownerName),

@@ -1,10 +1,12 @@
 import { formatClock } from '../../../common/clock.ts'
 import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
-import { withoutTitle } from '../../../common/summary/summary-text.ts'
+import { isUntitledTitle } from '../../../common/meeting-title.ts'
+import { defaultSpeakerLabel, labelIn } from '../../../common/speakers/speaker-labels.ts'
+import { localizeSummaryJa, withoutTitle } from '../../../common/summary/summary-text.ts'
 import { formatTimestamp } from '../../../common/transcript/transcript-text.ts'
 import { parseJson } from '../../../common/values.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
-import { mainText } from '../../texts/main-text.ts'
+import { currentLanguage, mainText } from '../../texts/main-text.ts'
 import type { AttendeeInfo } from './attendees.ts'
 
 export function durationText(seconds: number): string {
@@ -24,13 +26,17 @@ export function meetingIdOf(note: string): string | null {
   return value ? String(parseJson(value) ?? value.replace(/^'|'$/g, '')) : null
 }
 
+export function noteTitle(title: string | undefined): string {
+  return title && !isUntitledTitle(title) ? title : mainText('recovery.untitled')
+}
+
 export function renderObsidianNote(
   data: MeetingData,
   people: AttendeeInfo,
   { day, time }: { day: string; time: string },
 ): string {
   const { meeting_id, duration_seconds, languages_detected, speakers = [] } = data.metadata
-  const title = data.metadata.title || 'Untitled'
+  const title = noteTitle(data.metadata.title)
   const duration = durationText(duration_seconds)
   const list = (texts: readonly string[] = []) => `[${texts.map(yamlScalar).join(', ')}]`
   const header = [
@@ -51,7 +57,10 @@ export function renderObsidianNote(
   const paragraphs = [
     `# ${title}`,
     `**${day} ${time} · ${duration} · ${people.participants.join(', ') || mainText('obsidian.unknownParticipants')}**`,
-    ...section(mainText('obsidian.summary'), withoutTitle(writtenSummary(data.summary) ?? '').trim()),
+    ...section(
+      mainText('obsidian.summary'),
+      localizeSummaryJa(withoutTitle(writtenSummary(data.summary) ?? ''), currentLanguage()).trim(),
+    ),
     ...section(mainText('obsidian.notes'), renderNotesMarkdown(data.notes, speakers)),
     `## ${mainText('obsidian.transcript')}`,
     ...data.utterances
@@ -90,5 +99,6 @@ function bulletLine(bullet: NotesBullet, speakers: readonly MeetingSpeaker[]): s
 }
 
 function labelOf(id: number, speakers: readonly MeetingSpeaker[]): string {
-  return speakers.find(speaker => speaker.id === id)?.label || `Speaker ${id}`
+  const label = speakers.find(speaker => speaker.id === id)?.label || defaultSpeakerLabel(id)
+  return labelIn(currentLanguage(), label)
 }

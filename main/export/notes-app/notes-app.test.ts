@@ -237,6 +237,6 @@ test('notes keep their sections, owners and depth', () => {
     ],
   }
   expect(renderNotesMarkdown(notes as MeetingNotes, speakers('Me', 'Dana'))).toBe(
-    'Launch\n\n### Next\n\n- [ ] **Dana:** Send it\n  - **Speaker 7** 💡 Why',
+    'Launch\n\n### Next\n\n- [ ] **Dana:** Send it\n  - **Speaker 8** 💡 Why',
   )
 })

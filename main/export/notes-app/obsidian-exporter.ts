@@ -14,7 +14,7 @@ import type { SettingsStore } from '../../settings/settings-store.ts'
 import { mainText } from '../../texts/main-text.ts'
 import { titleInFileName } from '../file-names.ts'
 import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from './attendees.ts'
-import { durationText, renderObsidianNote } from './meeting-note.ts'
+import { durationText, noteTitle, renderObsidianNote } from './meeting-note.ts'
 import { addPersonMeetingLink } from './person-note.ts'
 import {
   forEachNote,
@@ -177,7 +177,8 @@ async function writeNotes(
   people: AttendeeInfo,
   findNotes: () => Promise<Map<string, string>>,
 ): Promise<string | null> {
-  const { meeting_id, date, duration_seconds, title = '' } = data.metadata
+  const { meeting_id, date, duration_seconds } = data.metadata
+  const title = noteTitle(data.metadata.title)
   const pathOf = (name: string) => join(vault, 'Meetings', `${name}.md`)
   let written = await readWritten(vault, meeting_id)
   const name = written?.name ?? (await findNotes()).get(meeting_id)
@@ -219,7 +220,7 @@ async function freeName(
   title: string,
 ): Promise<string> {
   // "#" and "^" lead to a place in a note, and brackets end a link
-  const safe = titleInFileName(title.replace(/[#^[\]]/g, ' '), ' ') || 'Untitled'
+  const safe = titleInFileName(title.replace(/[#^[\]]/g, ' '), ' ') || noteTitle('')
   const wanted = `${day} ${safe}`
   if (new RegExp(`^${escapeRegExp(wanted)}(?: \\(\\d+\\))?$`, 'i').test(name)) return name
   for (let n = 1; ; n++) {
@@ -229,7 +230,7 @@ async function freeName(
 }
 
 const linkTo = ({ name, title }: WrittenNote) =>
-  `[[${name}|${(title || 'Untitled')
+  `[[${name}|${title
     .replace(/[\r\n|]+/g, ' ')
     .replaceAll('[', '(')
     .replaceAll(']', ')')}]]`

@@ -11,7 +11,6 @@ import { today } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { leaveJob, startJob } from '../rows/jobs.ts'
-import type { NameResolver } from '../rows/names.ts'
 import { relationView } from '../rows/record-views.ts'
 import {
   currentEmployment,
@@ -21,6 +20,7 @@ import {
   updateRelationRow,
 } from '../rows/relations.ts'
 import { closeLines, relationTombstoneRef, tombstoneRelation } from '../rows/tombstones.ts'
+import { relationText } from '../views/entity-page.ts'
 import { USER_STATED } from './stated.ts'
 
 /** Creates a relation or, with an id, replaces it. */
@@ -62,7 +62,7 @@ export async function setRelation(
       ...relationAudit(row, before ? 'update_relation' : 'create_relation'),
       before,
       after: relation,
-      summary: relationLine(row, ctx.names()),
+      summary: relationText(ctx.names(), row),
       undo: before
         ? { kind: 'restore_relation', payload: { row: before, roles } }
         : { kind: 'delete_relation', payload: { id: row.id, roles } },
@@ -125,10 +125,6 @@ export async function deleteRelation(ctx: MemoryContext, id: string): Promise<Un
 export function forgetRelation(db: MemoryDb, row: RelationRow): void {
   tombstoneRelation(db, row)
   deleteRelationRows(db, [row.id])
-}
-
-export function relationLine(row: RelationRow, names: NameResolver): string {
-  return `${names.name(row.from_id)} ${row.label || row.type} ${names.name(row.to_id)}`
 }
 
 function existingRelation(db: MemoryDb, id: string): RelationRow {

@@ -18,12 +18,12 @@ export const isOpenKind = (kind: ItemKind) => kind === 'open_question' || kind =
 
 /** The question whether what was said later ended what was said before. Both are stored. */
 export function endedBy({ db, names, lang }: Asking, former: ItemRow, later: ItemRow): ProposalChange {
-  const { subject_id, predicate, statement } = former
+  const { subject_id, statement } = former
   return newChange({
     action: 'supersede_item',
     summary: isOpenKind(former.kind)
       ? ProposalTexts.answered(statement, lang)
-      : ProposalTexts.replaced(names.name(subject_id), predicate, rowValue(former), rowValue(later), lang),
+      : ProposalTexts.replaced(names.name(subject_id), former, rowValue(former), rowValue(later), lang),
     reason: ProposalTexts.fromMeeting(later.observed_at, lang),
     consequential: true,
     item: proposedItemOf(later),

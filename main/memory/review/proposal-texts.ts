@@ -1,7 +1,7 @@
 import { predicateLabel } from '../../../common/memory/predicates.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
-import { withoutTitle } from '../search/names/short-names.ts'
 
 /** For each relation type: English while it holds, English once it ended, the Japanese noun. */
 const RELATION_WORDS = new Map([
@@ -36,7 +36,9 @@ function relationWord(type: string, label: string | null, lang: MemoryLanguage):
 }
 
 const whichPerson = (name: string, lang: MemoryLanguage) =>
-  lang === 'ja' ? `どの${name}${withoutTitle(name) === name ? 'さん' : ''}ですか？` : `Which ${name}?`
+  lang === 'ja' ? `「${name}」はどなたですか？` : `Which ${name}?`
+
+type Told = Pick<ItemRow, 'predicate' | 'statement'>
 
 /** Stored inside a proposal, which so keeps the language that it was written in. */
 export const ProposalTexts = {
@@ -51,9 +53,16 @@ export const ProposalTexts = {
       : `${name} may have taken it over in the meeting on ${dayOf(date)}`,
   fromNote: (lang: MemoryLanguage) => (lang === 'ja' ? 'あなたのメモより' : 'From your note'),
   addItem: (statement: string) => clipText(statement),
-  supersede: (name: string, predicate: string, before: string, after: string, lang: MemoryLanguage) =>
+  /** Predicates are English, so the Japanese texts tell the statement in their place. */
+  supersede: (
+    name: string,
+    { predicate, statement }: Told,
+    before: string,
+    after: string,
+    lang: MemoryLanguage,
+  ) =>
     lang === 'ja'
-      ? `${name}の${predicateLabel(predicate)}: ${short(before)}から${short(after)}に変更`
+      ? `${clipText(statement)}（変更前: ${short(before)}）`
       : `${name} ${predicateLabel(predicate)}: ${short(after)} (was ${short(before)})`,
   conflict: (entered: string, heard: string, date: string, lang: MemoryLanguage) =>
     lang === 'ja'
@@ -67,9 +76,15 @@ export const ProposalTexts = {
     `${lang === 'ja' ? '完了にする' : 'Mark done'}: ${clipText(statement)}`,
   callOff: (statement: string, lang: MemoryLanguage, limit?: number) =>
     `${lang === 'ja' ? '取りやめ' : 'Called off'}: ${clipText(statement, limit)}`,
-  replaced: (name: string, predicate: string, before: string, after: string, lang: MemoryLanguage) =>
+  replaced: (
+    name: string,
+    { predicate, statement }: Told,
+    before: string,
+    after: string,
+    lang: MemoryLanguage,
+  ) =>
     lang === 'ja'
-      ? `${name}の${predicateLabel(predicate)}: ${short(before)}は終了（現在は${short(after)}）`
+      ? `「${clipText(statement)}」は終了（現在は${short(after)}）`
       : `${name} ${predicateLabel(predicate)}: no longer ${short(before)} (now ${short(after)})`,
   answered: (question: string, lang: MemoryLanguage) =>
     `${lang === 'ja' ? '解決済み' : 'Answered'}: ${clipText(question)}`,
@@ -114,7 +129,7 @@ export const ProposalTexts = {
   meetingUpdatesTitle: (title: string, lang: MemoryLanguage) =>
     lang === 'ja' ? `「${short(title)}」からの更新` : `Updates from ${short(title)}`,
   noteTitle: (name: string | null, lang: MemoryLanguage) => {
-    if (lang === 'ja') return name ? `${name}さんについてのメモ` : 'メモからの更新'
+    if (lang === 'ja') return name ? `${name}についてのメモ` : 'メモからの更新'
     return name ? `Your note about ${name}` : 'Updates from your note'
   },
   projectTitle: (lang: MemoryLanguage) => (lang === 'ja' ? 'プロジェクトの紐付け' : 'Project links'),

@@ -1,18 +1,29 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import { defaultSpeakerLabel, labelIn } from '../../../common/speakers/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 
 /** Display names for entity ids and placeholders. It caches, so make one for each request. */
 export interface NameResolver {
+  /** Of the interface: pages and models call people the same. */
+  readonly lang: MemoryLanguage
   name(id: string | null | undefined): string
 }
 
-export function nameResolver(db: MemoryDb, ownerName: string | null): NameResolver {
+export function nameResolver(
+  db: MemoryDb,
+  ownerName: string | null,
+  lang: MemoryLanguage = 'en',
+): NameResolver {
   const known = new Map<string, string>()
+  const you = lang === 'ja' ? 'あなた' : 'You'
   return {
+    lang,
     name(id) {
       if (!id) return ''
       const name =
-        known.get(id) ?? (id === SELF_ID ? ownerName || entityName(db, id) || 'You' : nameOf(db, id))
+        known.get(id) ??
+        (id === SELF_ID ? ownerName || entityName(db, id) || you : labelIn(lang, nameOf(db, id)))
       known.set(id, name)
       return name
     },
@@ -39,5 +50,5 @@ function speakerName(db: MemoryDb, id: string): string {
     pieces.slice(1, -1).join(':'),
     speakerId,
   )
-  return label || `Speaker ${speakerId + 1}`
+  return label || defaultSpeakerLabel(speakerId)
 }

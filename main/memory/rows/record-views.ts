@@ -1,6 +1,12 @@
 /** Item and relation rows as the records that pages and prompts work with. */
+import { predicateLabel } from '../../../common/memory/predicates.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
-import type { CommitmentState, MemoryItem, MemoryRelation } from '../../../common/memory/records.ts'
+import type {
+  CommitmentState,
+  MemoryItem,
+  MemoryLanguage,
+  MemoryRelation,
+} from '../../../common/memory/records.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { today } from '../db/times.ts'
@@ -41,10 +47,20 @@ export function proposedItemOf(row: ItemRow) {
   } satisfies ProposedItem
 }
 
+/** What was entered as a key and its value is stored under the key that models use. */
+export function shownStatement(
+  { predicate, object_text, statement }: Pick<ItemRow, 'predicate' | 'object_text' | 'statement'>,
+  lang: MemoryLanguage,
+): string {
+  const isPair = statement === `${predicateLabel(predicate)}: ${object_text}`
+  return isPair ? `${predicateLabel(predicate, lang)}: ${object_text}` : statement
+}
+
 export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver): MemoryItem {
   const likelyDone = row.kind === 'commitment' && pendingCompletionIds(db).has(row.id)
   return {
     ...proposedItemOf(row),
+    statement: shownStatement(row, names.lang),
     id: row.id,
     origin: row.origin,
     status: row.status,

@@ -145,7 +145,7 @@ export class MemoryService implements MemoryContext {
   }
 
   names(): NameResolver {
-    return nameResolver(this.db, this.ownerDisplayName())
+    return nameResolver(this.db, this.ownerDisplayName(), this.lang())
   }
 
   readCtx(): ReadContext {

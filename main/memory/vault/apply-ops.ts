@@ -14,7 +14,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { nowIso, today } from '../db/times.ts'
 import { forgetItem, itemAudit, supersedeSingleValuedItems } from '../edits/items.ts'
-import { endRelationRow, forgetRelation, relationAudit, relationLine } from '../edits/relations.ts'
+import { endRelationRow, forgetRelation, relationAudit } from '../edits/relations.ts'
 import { USER_STATED } from '../edits/stated.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
@@ -24,6 +24,7 @@ import type { NameResolver } from '../rows/names.ts'
 import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/notes.ts'
 import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
 import { addTombstone, hasTombstone, tombstoneItemEvidence, tombstoneRelation } from '../rows/tombstones.ts'
+import { relationText } from '../views/entity-page.ts'
 import { provenanceOf } from './provenance.ts'
 import { employerNamed } from './split-ops.ts'
 
@@ -126,7 +127,7 @@ function rewordFact(run: Run, id: string, { subject, predicate, object }: VaultO
         }
   const row = updateItemRow(db, before.id, { ...wording, ...USER_STATED, dedupeKey })!
   supersedeSingleValuedItems(db, row)
-  const line = `${names.name(row.subject_id)} ${predicate}: ${object}`
+  const line = `${names.name(row.subject_id)} ${predicateLabel(predicate, names.lang)}: ${object}`
   insertAudit(db, {
     ...itemAudit(row, 'update_item'),
     actor,
@@ -153,7 +154,7 @@ function retypeRelationship(
 
   tombstoneRelation(db, before)
   const row = updateRelationRow(db, before.id, { ...USER_STATED, type, label })!
-  const line = relationLine(row, names)
+  const line = relationText(names, row)
   insertAudit(db, {
     ...relationAudit(row, 'update_relation'),
     actor,
@@ -232,7 +233,7 @@ function setFact(run: Run, subject: string, predicate: string, value: string | n
     observedAt: nowIso(),
   })
   if (provenance.sticky) supersedeSingleValuedItems(db, row)
-  const line = `${names.name(subjectId)} ${predicate}: ${object}`
+  const line = `${names.name(subjectId)} ${predicateLabel(predicate, names.lang)}: ${object}`
   insertAudit(db, {
     ...itemAudit(row, 'set_fact'),
     actor,
@@ -260,7 +261,7 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
   const former = currentEmployment(db, fromId)
   const row = insertRelation(db, { ...provenance, fromId, toId, type, label, status: 'active' })
   const roles = provenance.sticky ? startJob(db, row, former) : undefined
-  const line = relationLine(row, names)
+  const line = relationText(names, row)
   insertAudit(db, {
     ...relationAudit(row, 'add_relationship'),
     actor,

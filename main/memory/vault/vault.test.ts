@@ -132,7 +132,7 @@ test('a fact from the chat creates its subject, counts once, and is not overridd
 test('an employer becomes a relation, which a meeting does not bring back once it is deleted', async () => {
   const { apply, shown } = await routed()
   expect(await apply('manual', { op: 'setAttribute', entity: 'Ann', key: 'org', value: 'Acme' })).toEqual([
-    'Ann works_at Acme',
+    'Ann works at Acme',
   ])
   await apply('manual', { op: 'deleteRelationship', relationshipId: Object.keys(shown().relationships)[0]! })
   expect(

@@ -10,6 +10,7 @@ import { newestFirst, nowIso } from '../db/times.ts'
 import { ProposalTexts } from '../review/proposal-texts.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import type { NameResolver } from '../rows/names.ts'
 import { entityNoteView } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { relationView } from '../rows/record-views.ts'
@@ -88,13 +89,13 @@ function undoableChanges(ctx: ReadContext, entityId: string): MemoryAuditEntry[]
       const view = auditView(ctx.db, row)
       if (row.target_type !== 'relation') return view
       const relation = getRelationRow(ctx.db, row.target_id) ?? (parseJson(row.before_json!) as RelationRow)
-      return { ...view, summary: relationText(ctx, relation) }
+      return { ...view, summary: relationText(ctx.names, relation) }
     })
 }
 
-export function relationText({ names, lang }: ReadContext, row: RelationRow): string {
+export function relationText(names: NameResolver, row: RelationRow): string {
   const [from, to] = [names.name(row.from_id), names.name(row.to_id)]
-  return ProposalTexts.createRelation(from, row.type, row.label, to, lang)
+  return ProposalTexts.createRelation(from, row.type, row.label, to, names.lang)
 }
 
 export function relationsOf(db: MemoryDb, entityId: string): RelationRow[] {

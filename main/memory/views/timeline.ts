@@ -4,7 +4,7 @@ import type { AuditRow, ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
 import { pendingCompletionIds, quotedId } from '../rows/proposals.ts'
-import { commitmentStateOf } from '../rows/record-views.ts'
+import { commitmentStateOf, shownStatement } from '../rows/record-views.ts'
 import { usableToken } from '../rows/undo-records.ts'
 import { PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings } from './connections.ts'
@@ -40,10 +40,10 @@ function meetingEvents(ctx: ReadContext, entityId: string): TimelineEvent[] {
 }
 
 /** An item stands where it was first said. */
-function itemEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
+function itemEvents({ db, lang }: ReadContext, entityId: string): TimelineEvent[] {
   const likelyDone = pendingCompletionIds(db)
-  const rows = db.all<Pick<ItemRow, 'id' | 'kind' | 'status' | 'statement' | 'due_date'> & { at: string }>(
-    `SELECT id, kind, status, statement, due_date, COALESCE((
+  const rows = db.all<ItemRow & { at: string }>(
+    `SELECT *, COALESCE((
        SELECT m.date FROM evidence e LEFT JOIN meetings m ON m.id = e.meeting_id
        WHERE e.target_type = 'item' AND e.target_id = items.id ORDER BY COALESCE(m.date, e.created_at) LIMIT 1
      ), observed_at) AS at
@@ -51,7 +51,13 @@ function itemEvents({ db }: ReadContext, entityId: string): TimelineEvent[] {
     entityId,
   )
   return rows.flatMap((row): TimelineEvent[] => {
-    const said = { at: row.at, kind: 'item', title: row.statement, detail: row.kind, itemId: row.id } as const
+    const said = {
+      at: row.at,
+      kind: 'item',
+      title: shownStatement(row, lang),
+      detail: row.kind,
+      itemId: row.id,
+    } as const
     const state = commitmentStateOf(row, likelyDone.has(row.id))
     return state && row.due_date
       ? [said, { ...said, at: row.due_date, kind: 'commitment_due', detail: state }]
@@ -67,7 +73,7 @@ function withEvidence({ db }: ReadContext, event: TimelineEvent): TimelineEvent 
 
 function relationEvents(ctx: ReadContext, entityId: string): TimelineEvent[] {
   return relationsOf(ctx.db, entityId).flatMap(row => {
-    const title = relationText(ctx, row)
+    const title = relationText(ctx.names, row)
     const on = (at: string | null, kind: TimelineEvent['kind']) =>
       at ? [{ at, kind, title, detail: row.role, relationId: row.id }] : []
     return [...on(row.valid_from, 'relation_start'), ...on(row.valid_to, 'relation_end')]

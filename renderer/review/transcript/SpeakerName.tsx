@@ -24,7 +24,7 @@ interface SpeakerNameProps extends SpeakerLook {
 /** A speaker's name, and the field to change it after a click. */
 export function SpeakerName({ speakerId, label, color, className }: SpeakerNameProps) {
   const t = useTranslate()
-  const shown = shownName(label, t)
+  const shown = shownName(label)
   const [renaming, setRenaming] = useState(false)
   const focusBack = useFocusBack()
   const button = useRef<HTMLButtonElement>(null)

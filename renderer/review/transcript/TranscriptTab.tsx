@@ -1,6 +1,7 @@
 import { Check, Copy, Replace } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { MeetingData } from '../../../common/meeting.ts'
+import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { Button } from '../../kit/Button.tsx'
 import { classNames } from '../../kit/class-names.ts'
@@ -42,7 +43,7 @@ export function TranscriptTab({ meetingId, meeting, cited, onCite }: TranscriptT
   const [translated, setTranslated] = useState(false)
   const { speakers } = metadata
   const lookOf = (id: number): SpeakerLook => ({
-    label: speakers.find(speaker => speaker.id === id)?.label || t('citations.speakerN', { n: id }),
+    label: speakers.find(speaker => speaker.id === id)?.label || defaultSpeakerLabel(id),
     color: speakerColor(id, speakers),
   })
   useEffect(() => {
@@ -107,7 +108,7 @@ export function TranscriptTab({ meetingId, meeting, cited, onCite }: TranscriptT
           disabled={utterances.length === 0}
           text={() =>
             utterances
-              .map(({ speaker_id, text }) => `${shownName(lookOf(speaker_id).label, t)}: ${text}`)
+              .map(({ speaker_id, text }) => `${shownName(lookOf(speaker_id).label)}: ${text}`)
               .join('\n')
           }
         />

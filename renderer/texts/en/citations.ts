@@ -1,5 +1,4 @@
 export const citations = {
   line: 'Transcript line {n}',
   goToLine: 'Go to transcript line {n}',
-  speakerN: 'Speaker {n}',
 }

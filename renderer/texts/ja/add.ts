@@ -16,8 +16,8 @@ export const add: typeof English = {
   previewDetails: 'この内容から人物と事実を抽出',
 
   hiddenPerson: '{name}は連絡先から外されています。ページを開くと元に戻せます。',
-  knownPerson: '{name}さんはすでに連絡先にいます。',
-  createdPerson: '{name}さんを作成しました。',
+  knownPerson: '{name}はすでに連絡先にあります。',
+  createdPerson: '{name}を連絡先に追加しました。',
   knownDetails: 'この内容はすでに連絡先にあります。',
   whichOne: '「{name}」に当てはまる連絡先が複数あります。フルネームか会社名を加えてください。',
   nothingFound: '追加できる内容が見つかりませんでした。名前または詳しい情報を入力してください。',

@@ -22,7 +22,7 @@ export const chat: typeof English = {
 
   lookupRunning: '過去の会議を調べています',
   lookupStart: '準備中',
-  lookupMeetings: '{name}さんとの会議の一覧を取得中',
+  lookupMeetings: '{name}との会議の一覧を取得中',
   lookupMeetingsAll: '会議の一覧を取得中',
   lookupSearch: '「{q}」を検索中',
   lookupRead: '「{title}」を確認中',

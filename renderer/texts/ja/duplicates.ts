@@ -3,7 +3,7 @@ import type { duplicates as English } from '../en/duplicates.ts'
 export const duplicates: typeof English = {
   reviewTitle: '重複候補を確認',
   possibleMatch: '重複候補',
-  pairQuestion: '{intoName}さんと{fromName}さんは同じ人物ですか？',
+  pairQuestion: '{intoName}と{fromName}は同じ人物ですか？',
   person: '{details}の{name}',
   reasonSameName: '同じ名前です。',
   reasonNickname: '同じ名前の別の呼び方かもしれません。',
@@ -12,11 +12,11 @@ export const duplicates: typeof English = {
   reasonDifferentOrganizations: '2人はそれぞれ別の組織とつながりがあります。',
 
   mergeTitle: '2人の連絡先を統合しますか？',
-  mergeDescription: '{intoName}さんを残し、{fromName}さんの情報をまとめます。この操作は元に戻せます。',
-  keepPerson: '{name}さんを残す',
+  mergeDescription: '{intoName}を残し、{fromName}の情報をまとめます。この操作は元に戻せます。',
+  keepPerson: '{name}を残す',
   merge: '連絡先を統合',
   merging: '統合中…',
-  merged: '{fromName}さんを{intoName}さんにまとめました。',
+  merged: '{fromName}を{intoName}にまとめました。',
   mergeFailed: '2人の連絡先を統合できませんでした。もう一度お試しください。',
   mergeUndone: '統合を元に戻しました。',
 

@@ -2,7 +2,7 @@ import type { graph as English } from '../en/graph.ts'
 
 export const graph: typeof English = {
   title: 'ナレッジグラフ',
-  localTitle: '{name}さんのつながり',
+  localTitle: '{name}のつながり',
 
   egoMet: '{n} 件の会議で同席',
   egoMetOne: '1 件の会議で同席',
@@ -75,6 +75,6 @@ export const graph: typeof English = {
   edgeMeetingMany: '共通の会議{count}件',
 
   empty: 'グラフに表示するデータはまだありません。',
-  emptyLocal: '{name}さんのつながりはまだありません。',
+  emptyLocal: '{name}のつながりはまだありません。',
   noResults: '絞り込みに一致するノードはありません。',
 }

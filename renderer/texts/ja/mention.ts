@@ -7,5 +7,5 @@ export const mention: typeof English = {
   createSection: '新規作成',
   createPerson: '「{name}」を作成',
   noMatches: '一致する人物はいません。',
-  created: '{name}さんを連絡先に追加しました。',
+  created: '{name}を連絡先に追加しました。',
 }

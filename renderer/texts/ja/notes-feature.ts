@@ -31,7 +31,7 @@ export const notesFeature: typeof English = {
   saved: '保存しました',
   saveFailed: '保存できませんでした。文章はこの画面に残り、Tavrineが自動で保存し直します。',
   tooLarge: 'このメモは長すぎて保存できません。2つのメモに分けてください。',
-  about: '{name}さんについて',
+  about: '{name}について',
   sourceDictation: '音声入力',
   sourceMemory: 'メモリーから',
   sourceVoice: '音声',

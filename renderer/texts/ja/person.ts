@@ -11,11 +11,11 @@ export const person: typeof English = {
   profileSummary: 'プロフィールの概要',
   humanControlled: 'あなたが管理するプロフィール',
 
-  updatePerson: '{name}さんについてTavrineに何を覚えてほしいですか？',
+  updatePerson: '{name}についてTavrineに何を覚えてほしいですか？',
   contextHelp:
     '保存した内容は直接編集できます。Tavrineはこれをもとに事実やつながりを更新することがありますが、下に表示される結果はどれも確認、変更、削除できます。',
   contextPlaceholder:
-    '{name}さんが大切にしていること、知り合ったきっかけ、最近変わったことなどを書いてください。',
+    '{name}が大切にしていること、知り合ったきっかけ、最近変わったことなどを書いてください。',
   contextReviewHelp: '文章は書いたとおりに保存されます。',
   updateFromContext: '人物を更新',
   voiceContext: '音声で入力',
@@ -37,7 +37,7 @@ export const person: typeof English = {
   doneEditing: '完了',
   noMeetingsAvailable: '紐付けられる会議はありません。',
   derivedStatsHelp: '最初と最後に会った日、会議の数、つながりの強さは、紐付けた会議をもとにしています。',
-  timelineEmpty: '{name}さんとの会議はまだありません。',
+  timelineEmpty: '{name}との会議はまだありません。',
   openMeeting: '会議を開く',
   summaryUnavailable: '要約はありません。',
 
@@ -68,8 +68,8 @@ export const person: typeof English = {
   addConnection: 'つながりを追加',
   chooseRealPerson: '登録済みの人物を選択',
   connectionTypePlaceholder: 'どのような関係ですか？',
-  sharedMeetingOne: '{leftName}さんと{rightName}さんに共通する会議が1件あります。',
-  sharedMeetingMany: '{leftName}さんと{rightName}さんに共通する会議が{count}件あります。',
+  sharedMeetingOne: '{leftName}と{rightName}に共通する会議が1件あります。',
+  sharedMeetingMany: '{leftName}と{rightName}に共通する会議が{count}件あります。',
 
   loading: '人物を読み込み中…',
   loadFailed: 'この人物を読み込めませんでした。もう一度お試しください。',

@@ -188,7 +188,7 @@ function proposeSupersede(
       action: 'supersede_item',
       summary: ProposalTexts.supersede(
         run.names.name(subjectId),
-        proposed.predicate,
+        proposed,
         rowValue(current),
         value,
         run.lang,

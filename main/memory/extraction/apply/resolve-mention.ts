@@ -1,7 +1,7 @@
 import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
-import { isGenericSpeakerLabel } from '../../../../common/speakers/speaker-labels.ts'
+import { isGenericSpeakerLabel, storedLabel } from '../../../../common/speakers/speaker-labels.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { chosenNamesake } from '../../rows/chosen-namesake.ts'
 import {
@@ -51,7 +51,7 @@ export function resolveMention(
   // prompts tell the ids of contacts, so a reply may use one; a merge may have ended it since
   const [, called, id] = /^(.*?)\s*\(?((?:person|org|project|tool):[^\s()]+)\)?$/.exec(written ?? '') ?? []
   if (id && getEntityRow(run.db, id)) return known(id)
-  const name = called || written?.trim()
+  const name = storedLabel(called || written?.trim() || '')
   if (!name) return null
   const key = normalizeNameKey(name)
   if (selfWords.has(key) || (run.selfName && key === normalizeNameKey(run.selfName))) return known(SELF_ID)

@@ -5,17 +5,23 @@ import { pendingEmployment } from '../../rows/proposals.ts'
 import { currentEmployment } from '../../rows/relations.ts'
 import type { CandidateEvidence } from './candidates.ts'
 
+const WORDS = {
+  en: { and: ', ', unconfirmed: ' (newer, unconfirmed)', before: '; before: ' },
+  ja: { and: '、', unconfirmed: '（確認待ち）', before: '以前：' },
+}
+
 /** One line that tells namesakes apart: "CTO, NewCo". */
 export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameResolver): string | null {
+  const { and, unconfirmed, before } = WORDS[names.lang]
   const job = (role: string | null, organisation: string | null) =>
-    [role, organisation].filter(Boolean).join(', ')
+    [role, organisation].filter(Boolean).join(and)
   const known = { skipExcluded: true }
   const employer = currentEmployment(db, entityId, known)
   const current = job(currentRole(db, entityId, known), employer ? names.name(employer.to_id) : null) || null
   const pending = pendingEmployment(db, entityId, known)
   if (pending) {
     const proposed = job(pending.role, pending.toId ? names.name(pending.toId) : pending.toName)
-    return `${proposed} (newer, unconfirmed)${employer ? `; before: ${current}` : ''}`
+    return `${proposed}${unconfirmed}${employer ? `${before}${current}` : ''}`
   }
   return current
 }
