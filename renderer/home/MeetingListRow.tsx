@@ -63,7 +63,7 @@ export const MeetingListRow = memo(function MeetingListRow({
               {person ? (
                 <button
                   type="button"
-                  title={name}
+                  title={shownName(name)}
                   className={styles.person}
                   onClick={() => onOpenPerson(person, 'home')}
                 >

@@ -1,5 +1,4 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import { labelIn } from '../../../common/speakers/speaker-labels.ts'
 import { distinctValues, isRecord, parseJson } from '../../../common/values.ts'
 import { recordBackfillSpend } from '../context/backfill.ts'
 import type { MemoryContext } from '../context/context.ts'
@@ -48,16 +47,12 @@ export async function readMeeting(
   const people = distinctValues(roster.map(({ entityId }) => entityId))
   const commitments = keyed('C', earlierCommitments(db, meeting, people))
   const known = keyed('K', knownItems(db, names, meeting, lines, people))
-  const shown = <Speaker extends { label: string }>(speaker: Speaker) => ({
-    ...speaker,
-    label: labelIn(names.lang, speaker.label),
-  })
-  const windows = extractionWindows(lines.map(shown))
+  const windows = extractionWindows(lines)
   const background = {
     ownerName,
     meetingTitle: meeting.title,
     meetingDate: meeting.date,
-    roster: roster.map(shown).map(({ speakerId, label, entityId, self }) => ({
+    roster: roster.map(({ speakerId, label, entityId, self }) => ({
       number: speakerId + 1,
       label,
       entityId,

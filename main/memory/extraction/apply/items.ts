@@ -50,7 +50,7 @@ function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem |
   const written = (isCommitment && extracted.owner) || extracted.subject
   const subject = resolveMention(run, written, undefined, extracted.evidence)
   if (!subject) return null
-  const item = interpret(extracted, subject.id, run.selfName)
+  const item = interpret(run, extracted, subject.id)
   return {
     ...item,
     item,
@@ -166,10 +166,10 @@ function rewordItem({ db }: ApplyRun, row: ItemRow, { statement, object }: Extra
   updateItemRow(db, row.id, { statement, objectText: object, dedupeKey })
 }
 
-/** Corrects what models often get wrong: "self" as a name, a status for a person. */
-function interpret(item: ExtractedItem, subjectId: string, selfName: string | null): ExtractedItem {
+/** Corrects what models often get wrong: "self" as a name, a status for a person. Who has no name is called as on the screen. */
+function interpret({ selfName, lang }: ApplyRun, item: ExtractedItem, subjectId: string): ExtractedItem {
   let { kind, predicate } = item
-  const statement = replaceSelfWord(item.statement, selfName)
+  const statement = labelIn(lang, replaceSelfWord(item.statement, selfName))
   if (/^(?:person|speaker|ambiguous):/.test(subjectId)) {
     if (kind === 'status') kind = 'fact'
     if (predicate === 'status') predicate = 'update'
