@@ -2,6 +2,7 @@ import type { Token } from 'markdown-it'
 import { createElement, Fragment, memo, type ReactNode } from 'react'
 import { CitationButton } from '../kit/CitationButton.tsx'
 import { classNames } from '../kit/class-names.ts'
+import { shownName } from '../speakers/shown-name.ts'
 import styles from './MarkdownView.module.css'
 import { modelBlocks, readBlock } from './model-text.ts'
 
@@ -54,7 +55,7 @@ interface ModelTextProps {
 export function ModelText({ source, className, ...drawing }: ModelTextProps) {
   return (
     <div className={classNames(styles.text, className)}>
-      {modelBlocks(source, drawing.isStreaming).map((block, i) => (
+      {modelBlocks(shownName(source), drawing.isStreaming).map((block, i) => (
         <Block key={i} source={block} {...drawing} />
       ))}
     </div>
