@@ -42,8 +42,17 @@ export function relationTargetKind(type: string): 'person' | 'org' {
   return PERSON_TARGETED.has(type) ? 'person' : 'org'
 }
 
-/** The keys that every model uses, whatever the language of the meeting. */
-const JAPANESE_LABELS = new Map([
+/** The keys and states that models are asked for in English, whatever the language of the meeting. */
+const JAPANESE_WORDS = new Map([
+  ['active', '進行中'],
+  ['on hold', '保留'],
+  ['paused', '一時停止'],
+  ['signed', '契約済み'],
+  ['launched', '公開済み'],
+  ['in maintenance', '保守中'],
+  ['cancelled', '中止'],
+  ['completed', '完了'],
+  ['under negotiation', '交渉中'],
   ['role', '役職'],
   ['title', '役職'],
   ['job title', '役職'],
@@ -54,8 +63,11 @@ const JAPANESE_LABELS = new Map([
 ])
 
 export function predicateLabel(predicate: string, lang: MemoryLanguage = 'en'): string {
-  const label = predicate.replace(/[_:]+/g, ' ').trim()
-  return (lang === 'ja' && JAPANESE_LABELS.get(label)) || label
+  return wordIn(lang, predicate.replace(/[_:]+/g, ' ').trim())
+}
+
+export function wordIn(lang: MemoryLanguage, word: string): string {
+  return (lang === 'ja' && JAPANESE_WORDS.get(word.toLowerCase())) || word
 }
 
 /** The confidence after two independent sources; never certainty. */

@@ -1,4 +1,4 @@
-import { predicateLabel } from '../../../common/memory/predicates.ts'
+import { predicateLabel, wordIn } from '../../../common/memory/predicates.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
@@ -29,6 +29,7 @@ function clipText(text: string | null | undefined, limit = 140): string {
 }
 
 const short = (text: string) => clipText(text, 60)
+const valueInJapanese = (value: string) => short(wordIn('ja', value))
 const wordsFor = (type: string) => RELATION_WORDS.get(type) ?? CUSTOM_RELATION_WORDS
 
 function relationWord(type: string, label: string | null, lang: MemoryLanguage): string {
@@ -62,11 +63,11 @@ export const ProposalTexts = {
     lang: MemoryLanguage,
   ) =>
     lang === 'ja'
-      ? `${clipText(statement)}（変更前: ${short(before)}）`
+      ? `${clipText(statement)}（変更前: ${valueInJapanese(before)}）`
       : `${name} ${predicateLabel(predicate)}: ${short(after)} (was ${short(before)})`,
   conflict: (entered: string, heard: string, date: string, lang: MemoryLanguage) =>
     lang === 'ja'
-      ? `あなたの入力: ${short(entered)}／${dayOf(date)}の会議: ${short(heard)}`
+      ? `あなたの入力: ${valueInJapanese(entered)}／${dayOf(date)}の会議: ${valueInJapanese(heard)}`
       : `You said ${short(entered)}; the meeting on ${dayOf(date)} says ${short(heard)}`,
   newDueDate: (statement: string, before: string | null, after: string, lang: MemoryLanguage) =>
     lang === 'ja'
@@ -84,7 +85,7 @@ export const ProposalTexts = {
     lang: MemoryLanguage,
   ) =>
     lang === 'ja'
-      ? `「${clipText(statement)}」は終了（現在は${short(after)}）`
+      ? `「${clipText(statement)}」は終了（現在は${valueInJapanese(after)}）`
       : `${name} ${predicateLabel(predicate)}: no longer ${short(before)} (now ${short(after)})`,
   answered: (question: string, lang: MemoryLanguage) =>
     `${lang === 'ja' ? '解決済み' : 'Answered'}: ${clipText(question)}`,

@@ -1,5 +1,6 @@
 /** A project has no member list of its own: what belongs to it follows from its meetings, items and relations. */
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { wordIn } from '../../../common/memory/predicates.ts'
 import type { MeetingProjectLink, ProjectOverview } from '../../../common/memory/views.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -48,15 +49,14 @@ export function projectAttendees(db: MemoryDb, projectId: string): Array<{ id: s
   )
 }
 
-export function projectStatus({ db }: ReadContext, projectId: string): string | null {
-  return (
-    db.scalar<string>(
-      `SELECT COALESCE(NULLIF(object_text, ''), statement) FROM items
-       WHERE (subject_id = ?1 OR context_project_id = ?1) AND +kind = 'status' AND ${holdsNow('items')}
-       ORDER BY sticky DESC, observed_at DESC LIMIT 1`,
-      projectId,
-    ) ?? null
+export function projectStatus({ db, lang }: ReadContext, projectId: string): string | null {
+  const status = db.scalar<string>(
+    `SELECT COALESCE(NULLIF(object_text, ''), statement) FROM items
+     WHERE (subject_id = ?1 OR context_project_id = ?1) AND +kind = 'status' AND ${holdsNow('items')}
+     ORDER BY sticky DESC, observed_at DESC LIMIT 1`,
+    projectId,
   )
+  return status ? wordIn(lang, status) : null
 }
 
 /** Its attendees' employers, then the organisations that it has a relation with. */

@@ -1,5 +1,6 @@
 import { Pencil } from 'lucide-react'
 import { type ChangeEvent, useState } from 'react'
+import { SELF_WORDS } from '../../../common/identity/entities.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { EntityDetail } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -38,7 +39,7 @@ export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCa
   const [editing, setEditing] = useState(false)
   const focusBack = useFocusBack()
   const { role, org } = identityFields(store, entity)
-  const otherNames = entity.aliases.filter(alias => alias !== entity.name)
+  const otherNames = entity.aliases.filter(alias => ![entity.name, ...SELF_WORDS].includes(alias))
   if (editing) {
     return (
       <div key="form" ref={focusBack.field} className={styles.identity}>

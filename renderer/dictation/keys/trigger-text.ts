@@ -2,16 +2,19 @@ import { type BindingAction, bindingOf, type HotkeyTrigger } from '../../../comm
 import { describeTrigger } from '../../../common/dictation/keys/key-names.ts'
 import type { DictationStatus } from '../../../common/dictation/status.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
-import { useTranslate } from '../../texts/language.tsx'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
 
 export function useTriggerText(system: string): (trigger: HotkeyTrigger | null | undefined) => string {
   const t = useTranslate()
-  return trigger =>
-    describeTrigger(trigger, system, {
+  const { lang } = useLanguage()
+  return trigger => {
+    const text = describeTrigger(trigger, system, {
       none: t('dictation.keys.none'),
       doubleTap: key => t('dictation.keys.doubleTap', { key }),
       mouse: n => t('dictation.keys.mouse', { n }),
     })
+    return lang === 'ja' ? text.replace(/\bLeft (?!Arrow)/g, '左').replace(/\bRight (?!Arrow)/g, '右') : text
+  }
 }
 
 /** Null for an action without a key. */

@@ -1,11 +1,12 @@
 import { Folder, FolderX } from 'lucide-react'
+import { wordIn } from '../../../common/memory/predicates.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { ProjectDetail } from '../../../common/memory/views.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import layout from '../../kit/layout.module.css'
 import { EmptyState } from '../../kit/QueryState.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
-import { useTranslate } from '../../texts/language.tsx'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { useMemoryQuery } from '../client/query.ts'
 import { BackButton } from '../display/Links.tsx'
 import { MemoryQueryState } from '../display/MemoryQueryState.tsx'
@@ -48,6 +49,7 @@ function ProjectPage({ projectId, onBack }: { projectId: string; onBack: () => v
 
 function Project({ project }: { project: ProjectDetail }) {
   const t = useTranslate()
+  const { lang } = useLanguage()
   const { name, status, aliases, summary, pendingProposals } = project
   const due = new Map([...project.deadlines, ...project.commitments].map(item => [item.id, item]))
   return (
@@ -61,7 +63,7 @@ function Project({ project }: { project: ProjectDetail }) {
             <h1 dir="auto">{name}</h1>
             {status && (
               <Tag tone="accent" title={status.statement}>
-                {status.objectText || status.statement}
+                {wordIn(lang, status.objectText || status.statement)}
               </Tag>
             )}
           </div>

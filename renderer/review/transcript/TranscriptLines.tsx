@@ -1,4 +1,5 @@
 import { type ClipboardEvent, useEffect, useMemo } from 'react'
+import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
 import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
@@ -97,8 +98,8 @@ interface ShownLine {
 function matchingLines(lines: StoredLine[], search: string): ShownLine[] {
   const numbers = lineNumbers(lines)
   const all = lines.map((line, index) => ({ line, index, number: numbers[index] ?? null }))
-  const wanted = search.toLowerCase()
-  return wanted.trim() ? all.filter(({ line }) => line.text.toLowerCase().includes(wanted)) : all
+  const wanted = searchKey(search)
+  return wanted ? all.filter(({ line }) => searchText(line.text).includes(wanted)) : all
 }
 
 function inBlocks(lines: ShownLine[]): ShownLine[][] {

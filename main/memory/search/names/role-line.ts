@@ -7,7 +7,7 @@ import type { CandidateEvidence } from './candidates.ts'
 
 const WORDS = {
   en: { and: ', ', unconfirmed: ' (newer, unconfirmed)', before: '; before: ' },
-  ja: { and: '、', unconfirmed: '（確認待ち）', before: '以前：' },
+  ja: { and: '、', unconfirmed: '（確認待ち）', before: '、以前は' },
 }
 
 /** One line that tells namesakes apart: "CTO, NewCo". */
