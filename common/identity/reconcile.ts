@@ -114,12 +114,11 @@ export function reconcileRelation(
   if (same && candidate.validTo && isCurrent(same)) {
     return { action: 'propose_end', targetId: same.id, validTo: candidate.validTo, alsoCreate: false }
   }
-  if (same)
-    return {
-      action: 'corroborate',
-      targetId: same.id,
-      fillValidFrom: same.validFrom ? null : (candidate.validFrom ?? null),
-    }
+  if (same) {
+    // who is back since then was there before
+    const since = same.validFrom || (candidate.validFrom ?? '') > dateOf(same) ? null : candidate.validFrom
+    return { action: 'corroborate', targetId: same.id, fillValidFrom: since ?? null }
+  }
   if (candidate.validTo) return { action: 'insert', status: 'ended' }
 
   const rival = SINGLE_CURRENT_RELATION_TYPES.has(candidate.type)

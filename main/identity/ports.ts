@@ -8,8 +8,6 @@ export interface IdentityStore {
   getStore(): Promise<VaultStore>
   /** Changes the file only: the memory database is not told. */
   applyOps(ops: readonly VaultOp[], source: string): Promise<VaultStore>
-  /** Replaces the store by what `change` makes of it, without a history. */
-  update(change: (store: VaultStore) => VaultStore): Promise<VaultStore>
   filePath(): string | null
   /** After a permanent deletion: drops the audit entries, the undo snapshot and the file copies that tell of it. */
   eraseTraces(entity: { id: string; names: readonly string[] }): Promise<VaultStore>

@@ -183,7 +183,6 @@ export class VaultManager {
     return {
       getStore: () => this.getStore(scope),
       applyOps: (ops, source) => this.applyIdentityOps(ops, source, scope),
-      update: change => this.update(change, scope),
       filePath: () => this.vaultPath(scope),
       eraseTraces: gone =>
         this.#locked(scope, async before => {

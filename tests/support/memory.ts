@@ -75,10 +75,6 @@ export async function openTestMemory({
         store = applyVaultOps(store, ops, { now: new Date().toISOString(), source })
         return store
       },
-      update: async change => {
-        store = change(store)
-        return store
-      },
       filePath: () => null,
       eraseTraces: async () => store,
     },

@@ -104,8 +104,8 @@ function returnRoles(ctx: MemoryContext, { left, told }: RoleChange = { left: []
   const row = getItemRow(db, told ?? '')
   if (row) takeBackItem(db, row)
   const roles = left.map(role => afterMerges(ctx, role))
-  for (const role of roles.filter(({ subject_id }) => !hasRole(db, subject_id)))
-    rewriteItem(ctx, role, itemPatchOf(role))
+  for (const role of roles)
+    if (!hasRole(db, role.subject_id, role.context_org_id)) rewriteItem(ctx, role, itemPatchOf(role))
 }
 
 /** Deletes a new item. The values that it replaced hold again, unless a still newer one has replaced it in turn. */

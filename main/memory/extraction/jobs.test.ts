@@ -218,6 +218,25 @@ test('a second job stands beside the first, and each change can be taken back', 
   expect([card(), employments()]).toEqual(before)
 })
 
+test.each(['end_relation', 'create_relation'] as const)(
+  'who has two firms has a role in each, answering %s first',
+  async first => {
+    const { hold, decide, acceptAll, card, employments } = await follow(OSTRAVA, 'Brix')
+    await hold(
+      'one',
+      1,
+      ['Daniel Novak', 'I founded Ostrava Acoustics', ...works('Daniel Novak', OSTRAVA, { role: 'founder' })],
+      ['Daniel Novak', 'Now I run Brix', ...works('Daniel Novak', 'Brix', { role: 'owner' })],
+      ['Daniel Novak', 'I am a doctor', ...fact('Daniel Novak', 'title', 'Dr')],
+    )
+    expect(card()).toEqual({ role: 'founder', org: OSTRAVA })
+    await decide(first)
+    await acceptAll()
+    const jobs = ['owner, Brix, now', `founder, ${OSTRAVA}, 2026-03-01`]
+    expect([card(), employments()]).toEqual([{ role: 'owner', org: 'Brix' }, jobs])
+  },
+)
+
 test.each([
   ['relations', { ...director()[1], evidence: [{ u: 1, quote: 'managing director now' }] }],
   ['items', { ...directorItem[1], known: null, evidence: [{ u: 1, quote: 'managing director now' }] }],

@@ -3,9 +3,8 @@ import { isOver } from '../../../common/memory/validity.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { RelationRow } from '../db/row-types.ts'
 import { RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
-import { currentRole } from '../rows/jobs.ts'
+import { currentJob } from '../rows/jobs.ts'
 import { pendingEmployment } from '../rows/proposals.ts'
-import { currentEmployment } from '../rows/relations.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import { briefingTexts, monthLabel } from './briefing-texts.ts'
 
@@ -13,15 +12,11 @@ import { briefingTexts, monthLabel } from './briefing-texts.ts'
 export function personIdentityLine({ db, names, lang }: ReadContext, personId: string): string | null {
   const texts = briefingTexts[lang]
   const known = { skipExcluded: true }
-  const current = currentEmployment(db, personId, known)
+  const { employment, role } = currentJob(db, personId, known)
   const pending = pendingEmployment(db, personId, known)
   const parts = [
-    current &&
-      texts.employment(
-        names.name(current.to_id),
-        currentRole(db, personId, known),
-        monthLabel(current.valid_from, lang),
-      ),
+    employment &&
+      texts.employment(names.name(employment.to_id), role, monthLabel(employment.valid_from, lang)),
     pending &&
       texts.pending(
         texts.employment(

@@ -17,51 +17,58 @@ import { insertItem, type NewItem, updateItemRow, VALUE_TIME } from './items.ts'
 import { currentEmployment, currentEmployments, holdsNow, updateRelationRow } from './relations.ts'
 import type { RoleChange } from './undo-records.ts'
 
-interface Known {
-  /** Without what only excluded meetings taught. */
-  skipExcluded?: boolean
-}
-
 /** For a WHERE clause on items. A "Dr" is shown for want of a role, but belongs to no job. */
 export const IS_ROLE_OR_TITLE = `predicate IN (${ROLE_PREDICATES.map(predicate => `'${predicate}'`).join()})`
 export const IS_ROLE = `${IS_ROLE_OR_TITLE} AND predicate <> 'title'`
 
-type RoleItem = Pick<ItemRow, 'subject_id' | 'object_text' | 'observed_at'>
-
-/** The one to show first: what was heard is less than what the user said. */
-const rolesNow = (condition: string) =>
-  `SELECT subject_id, object_text, observed_at FROM items WHERE ${IS_ROLE_OR_TITLE} AND object_text IS NOT NULL AND ${holdsNow('items')} AND ${condition}
-   ORDER BY predicate = 'title', sticky DESC, ${VALUE_TIME} DESC`
-
-/** What the person does now, as it was told or entered. */
-export function roleItem(
-  db: MemoryDb,
-  personId: string,
-  { skipExcluded = false }: Known = {},
-): RoleItem | undefined {
-  return db.get<RoleItem>(
-    rolesNow(`subject_id = ? ${skipExcluded ? `AND ${ITEM_NOT_EXCLUDED}` : ''}`),
-    personId,
-  )
+interface CurrentJob {
+  /** Of several, the one that their card shows. */
+  employment: RelationRow | undefined
+  role: string | null
+  /** When the role was told, unless only a title is known. */
+  roleToldAt?: string
 }
 
-export function currentRole(db: MemoryDb, personId: string, known: Known = {}): string | null {
-  return roleItem(db, personId, known)?.object_text ?? currentEmployment(db, personId, known)?.role ?? null
+/** Everybody's, by person. `skipExcluded`: without what only excluded meetings taught. */
+export function currentJobs(db: MemoryDb, { skipExcluded = false } = {}): ReadonlyMap<string, CurrentJob> {
+  return db.memo(`current-jobs:${skipExcluded}`, () => {
+    const employments = currentEmployments(db, skipExcluded ? RELATION_NOT_EXCLUDED : 'TRUE')
+    const jobs = new Map<string, CurrentJob>()
+    for (const [id, employment] of employments) jobs.set(id, { employment, role: employment.role })
+    // the one to show comes last: what was heard is less than what the user said
+    const roles = db.all<ItemRow>(
+      `SELECT subject_id, predicate, object_text, observed_at, context_org_id FROM items
+       WHERE subject_id IN (SELECT id FROM entity_index WHERE kind = 'person') AND ${IS_ROLE_OR_TITLE}
+       AND object_text IS NOT NULL AND ${holdsNow('items')} AND ${skipExcluded ? ITEM_NOT_EXCLUDED : 'TRUE'}
+       ORDER BY predicate <> 'title', sticky, ${VALUE_TIME}`,
+    )
+    for (const { subject_id: id, predicate, object_text: role, observed_at, context_org_id } of roles) {
+      const employment = employments.get(id)
+      const isElsewhere = employment && context_org_id && context_org_id !== employment.to_id
+      const roleToldAt = predicate === 'title' ? undefined : observed_at
+      if (!isElsewhere) jobs.set(id, { employment, role, roleToldAt })
+    }
+    return jobs
+  })
 }
 
-/** Whether somebody has a role whose end isn't known yet. */
-export function hasRole(db: MemoryDb, personId: string): boolean {
-  const role = `SELECT 1 FROM items WHERE subject_id = ? AND ${IS_ROLE} AND status = 'active' AND valid_to IS NULL`
-  return db.get(role, personId) !== undefined
+export function currentJob(db: MemoryDb, personId: string, known?: { skipExcluded: boolean }): CurrentJob {
+  return currentJobs(db, known).get(personId) ?? { employment: undefined, role: null }
 }
 
-/** The role in one job. */
+/** Whether somebody has a role, with that employer, whose end isn't known yet. */
+export function hasRole(db: MemoryDb, personId: string, employerId: string | null): boolean {
+  const role = `SELECT 1 FROM items WHERE subject_id = ? AND ${IS_ROLE} AND status = 'active' AND valid_to IS NULL
+    AND COALESCE(context_org_id = ?, TRUE)`
+  return db.get(role, personId, employerId) !== undefined
+}
+
 export function roleIn(db: MemoryDb, job: RelationRow): string | null {
-  const isCurrent = job.type === 'works_at' && currentEmployment(db, job.from_id)?.id === job.id
-  return isCurrent ? currentRole(db, job.from_id) : job.role
+  const { employment, role } = currentJob(db, job.from_id)
+  if (employment?.id === job.id) return role
+  const told = `SELECT object_text FROM items WHERE subject_id = ? AND context_org_id = ? AND ${IS_ROLE} AND status = 'active'`
+  return job.role ?? ((job.status === 'active' && db.scalar<string>(told, job.from_id, job.to_id)) || null)
 }
-
-type CurrentJobs = ReadonlyMap<string, { role: string | null; employerId: string | null }>
 
 /** As its own text says it: no sentence told it. */
 export function insertRole(
@@ -72,27 +79,15 @@ export function insertRole(
   return insertItem(db, { kind: 'fact', epistemic: 'fact', predicate: 'role', statement, ...role })
 }
 
-/** Role and employer of everybody at once, by person. */
-export function currentJobs(db: MemoryDb, { skipExcluded = false }: Known = {}): CurrentJobs {
-  const people = `subject_id IN (SELECT id FROM entity_index WHERE kind = 'person')`
-  const roles = db
-    .all<RoleItem>(rolesNow(`${people} AND ${skipExcluded ? ITEM_NOT_EXCLUDED : 'TRUE'}`))
-    .reverse()
-  const roleOf = new Map(roles.map(row => [row.subject_id, row.object_text]))
-  const employments = currentEmployments(db, skipExcluded ? RELATION_NOT_EXCLUDED : 'TRUE')
-  return new Map(
-    [...new Set([...roleOf.keys(), ...employments.keys()])].map(id => {
-      const job = employments.get(id)
-      return [id, { role: roleOf.get(id) ?? job?.role ?? null, employerId: job?.to_id ?? null }]
-    }),
-  )
-}
-
 /** A person's card, whose role and employer are those that the memory knows. */
-export function withCurrentJob(entity: VaultEntity, jobs: CurrentJobs, store: VaultStore): VaultEntity {
+export function withCurrentJob(
+  entity: VaultEntity,
+  jobs: ReadonlyMap<string, CurrentJob>,
+  store: VaultStore,
+): VaultEntity {
   if (entity.kind !== 'person') return entity
-  const { role, employerId } = jobs.get(entity.id) ?? {}
-  const org = employerId && entityById(store, employerId)?.name
+  const { role, employment } = jobs.get(entity.id) ?? {}
+  const org = employment && entityById(store, employment.to_id)?.name
   const others = Object.entries(entity.attributes).filter(([key]) => !isJobAttribute(key))
   return {
     ...entity,
@@ -101,7 +96,7 @@ export function withCurrentJob(entity: VaultEntity, jobs: CurrentJobs, store: Va
 }
 
 interface Told {
-  /** When a meeting said so: a role that they were heard to have since then stays. */
+  /** When a meeting said so: a role that they were heard to have since then, wherever, stays. */
   toldAt?: string
   endedOn: string
 }
@@ -113,17 +108,22 @@ export function leaveJob(db: MemoryDb, job: RelationRow, told: Told): RoleChange
 }
 
 function leaveRole(db: MemoryDb, job: RelationRow, { toldAt, endedOn }: Told): ItemRow[] {
-  updateRelationRow(db, job.id, { role: roleItem(db, job.from_id)?.object_text ?? job.role })
   const roles = db.all<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ?1 AND ${IS_ROLE} AND status = 'active'
-     AND NOT EXISTS (SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
-       WHERE target_type = 'item' AND target_id = items.id AND m.date >= ?2)`,
+    `SELECT * FROM items WHERE subject_id = ?1 AND ${IS_ROLE} AND (
+       (context_org_id = ?2 AND (status = 'active' OR superseded_by IS NOT NULL))
+       OR (context_org_id IS NULL AND status = 'active' AND NOT EXISTS (
+         SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+         WHERE target_type = 'item' AND target_id = items.id AND m.date >= ?3)))
+     ORDER BY status = 'active' DESC, ${VALUE_TIME} DESC`,
     job.from_id,
+    job.to_id,
     toldAt,
   )
+  updateRelationRow(db, job.id, { role: roles[0]?.object_text ?? job.role })
+  const left = roles.filter(({ status }) => status === 'active')
   const status = isOver(endedOn) ? 'superseded' : 'active'
-  for (const { id } of roles) updateItemRow(db, id, { status, validTo: endedOn })
-  return roles
+  for (const { id } of left) updateItemRow(db, id, { status, validTo: endedOn })
+  return left
 }
 
 /**
@@ -139,15 +139,19 @@ export function startJob(
   const { type, status, from_id: personId, valid_from: since, valid_to, role } = job
   const isNext = (since ?? '') > today() || currentEmployment(db, personId)?.id === job.id
   if (type !== 'works_at' || status !== 'active' || valid_to || !isNext) return { left: [] }
-  const left = former ? leaveRole(db, former, { toldAt, endedOn: since ?? dayOf(toldAt ?? nowIso()) }) : []
+  const known = currentJob(db, personId)
+  const isSame = former?.to_id === job.to_id && known.roleToldAt && known.role === role
+  const endedOn = since ?? dayOf(toldAt ?? nowIso())
+  const left = former && !isSame ? leaveRole(db, former, { toldAt, endedOn }) : []
   updateRelationRow(db, job.id, { role: null })
-  if (!role || hasRole(db, personId)) return { left }
+  if (!role || hasRole(db, personId, job.to_id)) return { left }
   const item = insertRole(db, {
     origin: job.origin,
     sticky: Boolean(job.sticky),
     status: 'active',
     subjectId: personId,
     objectText: role,
+    contextOrgId: job.to_id,
     validFrom: since,
     observedAt: toldAt ?? nowIso(),
     sourceMeetingId: evidence[0]?.meetingId,

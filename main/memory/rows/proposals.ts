@@ -4,8 +4,7 @@ import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
-import { currentRole } from './jobs.ts'
-import { currentEmployment } from './relations.ts'
+import { currentJob } from './jobs.ts'
 import { insertRow } from './write-row.ts'
 
 interface NewProposal {
@@ -113,7 +112,7 @@ export function pendingEmployment(
 ): PendingEmployment | null {
   const proposed = proposedEmployments(db, skipExcluded).get(personId)
   if (!proposed) return null
-  const current = currentEmployment(db, personId, { skipExcluded })
+  const { employment: current, role } = currentJob(db, personId, { skipExcluded })
   let newest: PendingEmployment | null = null
   for (const job of proposed) {
     if (current && job.toId === current.to_id) continue
@@ -121,12 +120,7 @@ export function pendingEmployment(
     if (!newest || (job.validFrom ?? '') > (newest.validFrom ?? '')) newest = job
   }
   // without a job that it could belong to, the role that is known is the one there
-  return (
-    newest && {
-      ...newest,
-      role: newest.role ?? (current ? null : currentRole(db, personId, { skipExcluded })),
-    }
-  )
+  return newest && { ...newest, role: newest.role ?? (current ? null : role) }
 }
 
 /** By person, newest proposal first. One scan serves a whole contact list. */

@@ -30,7 +30,7 @@ import { followPermanentDeletions } from '../removal/erased-elsewhere.ts'
 import { type NameResolver, nameResolver } from '../rows/names.ts'
 import { pendingProposalCount } from '../rows/proposals.ts'
 import { migrateVaultToDb } from '../vault/migrate-vault.ts'
-import { settleRoles, takeOverCards, withoutJobs } from '../vault/take-over-jobs.ts'
+import { settleRoles, takeOverCards } from '../vault/take-over-jobs.ts'
 import { recordUsage } from './ai-usage.ts'
 import { IdentityMirror } from './identity-mirror.ts'
 import { cachedMeetings } from './meeting-list-cache.ts'
@@ -214,7 +214,6 @@ export class MemoryService implements MemoryContext {
       })
       this.migrated = true
       if (employers.length > 0) await this.identity.applyOps(employers)
-      await this.#deps.identity.update(withoutJobs)
     } catch (error) {
       this.lastError = `migration failed: ${messageOf(error)}`
     }

@@ -6,9 +6,8 @@ import { dayOf } from '../db/times.ts'
 import { relationDetails, relationToUserSentence } from '../prompts/relation-sentences.ts'
 import { type OwnerIdentity, rewriteSelfReferences } from '../prompts/self-references.ts'
 import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from '../rows/evidence.ts'
-import { currentRole } from '../rows/jobs.ts'
+import { currentJob } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
-import { currentEmployment } from '../rows/relations.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 
 /** The lines that an entity's summary is written from, without what only excluded meetings taught; the user is "you" in them. */
@@ -19,8 +18,8 @@ export function entitySummaryFacts(
   owner: OwnerIdentity | null,
 ): string[] {
   const addressed = (text: string, firstName = false) => rewriteSelfReferences(text, owner, { firstName })
-  const job = currentEmployment(db, entityId, { skipExcluded: true })
-  const now = nowLine(db, entityId, job, names)
+  const { employment: job, role } = currentJob(db, entityId, { skipExcluded: true })
+  const now = job ? nowLine(job, role, names) : roleDisambiguator(db, entityId, names)
   const relations = db.all<RelationRow>(
     `SELECT * FROM relations WHERE (from_id = ? OR to_id = ?) AND status <> 'pending' AND ${RELATION_NOT_EXCLUDED}
      ORDER BY COALESCE(valid_from, created_at) DESC LIMIT 20`,
@@ -44,7 +43,7 @@ export function entitySummaryFacts(
     entityId,
   )
   return [
-    ...(now ? [addressed(now)] : []),
+    ...(now ? [addressed(`Now${job ? ' (current, overrides older facts)' : ''}: ${now}`)] : []),
     ...relations.map(relation => relationLine(relation, names)),
     ...items.map(item => {
       const withUser = [item.subject_id, item.owner_id, item.counterparty_id].includes(SELF_ID)
@@ -55,19 +54,9 @@ export function entitySummaryFacts(
   ]
 }
 
-function nowLine(
-  db: MemoryDb,
-  entityId: string,
-  job: RelationRow | undefined,
-  names: NameResolver,
-): string | null {
-  if (!job) {
-    const role = roleDisambiguator(db, entityId, names)
-    return role && `Now: ${role}`
-  }
-  const role = currentRole(db, entityId, { skipExcluded: true })
+function nowLine(job: RelationRow, role: string | null, names: NameResolver): string {
   const since = job.valid_from ? ` since ${job.valid_from}` : ''
-  return `Now (current, overrides older facts): ${role ? `${role}, ` : ''}${names.name(job.to_id)}${since}`
+  return `${role ? `${role}, ` : ''}${names.name(job.to_id)}${since}`
 }
 
 function relationLine(relation: RelationRow, names: NameResolver): string {

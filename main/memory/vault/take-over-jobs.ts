@@ -2,56 +2,65 @@
  * Jobs that stand where older versions of the program kept them: the role in the employment, both on the contact's card.
  * Ids are derived, so that every device arrives at the same ones.
  */
-import { firstAttribute, isJobAttribute, JOB_ATTRIBUTES } from '../../../common/identity/entities.ts'
+import { firstAttribute, JOB_ATTRIBUTES } from '../../../common/identity/entities.ts'
 import { entityIdFor } from '../../../common/identity/entity-ids.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { ownValue } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { getMeta, setMeta } from '../db/meta.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { dayOf, nowIso } from '../db/times.ts'
 import { addItemEvidence } from '../rows/add-evidence.ts'
 import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
 import { getItemRow, updateItemRow } from '../rows/items.ts'
 import { hasRole, IS_ROLE, insertRole } from '../rows/jobs.ts'
-import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
+import {
+  currentEmployment,
+  currentEmployments,
+  insertRelation,
+  updateRelationRow,
+} from '../rows/relations.ts'
 import { legacyId, provenanceOf } from './provenance.ts'
 import { employerNamed } from './split-ops.ts'
 
-/** Returns the employers that the store lacks. Then the cards can be cleared. */
+const TAKEN_OVER = 'jobs_taken_over_at'
+
+/**
+ * Once, from every card. What the cards say of jobs is never read again, but stays for the user's other computers, which
+ * may have an older version. Returns the employers that the store lacks.
+ */
 export function takeOverCards(db: MemoryDb, store: VaultStore): VaultOp[] {
-  return Object.values(store.entities).flatMap(entity => {
-    const { id, kind, attributes, attributeSources } = entity
-    if (kind !== 'person' || !Object.keys(attributes).some(isJobAttribute)) return []
-    const [role, org] = [JOB_ATTRIBUTES.role, JOB_ATTRIBUTES.org].map(names =>
-      firstAttribute(entity, ...names),
-    )
-    const stated = (names: readonly string[]) => ({
-      ...provenanceOf(
-        names.map(key => ownValue(attributeSources, key)).find(Boolean) ?? 'meeting',
-        'migration',
-      ),
-      status: 'active' as const,
-    })
+  if (getMeta(db, TAKEN_OVER)) return []
+  setMeta(db, TAKEN_OVER, nowIso())
+  const people = Object.values(store.entities).filter(({ kind }) => kind === 'person')
+  return people.flatMap(person => {
+    const { id, attributeSources, updatedAt } = person
+    const [role, org] = [JOB_ATTRIBUTES.role, JOB_ATTRIBUTES.org].map(keys => firstAttribute(person, ...keys))
+    const copied = (keys: readonly string[]) => {
+      const source = keys.map(key => ownValue(attributeSources, key)).find(Boolean) ?? 'meeting'
+      return { ...provenanceOf(source, 'migration'), status: 'active' } as const
+    }
     const roleId = legacyId('mi', `${id}|attr|role`)
-    const hadRole = db.get(`SELECT 1 FROM items WHERE subject_id = ? AND ${IS_ROLE}`, id)
-    if (role && !hadRole && !currentEmployment(db, id)?.role && !getItemRow(db, roleId))
+    const isKnown = `SELECT 1 FROM items WHERE id = ?1
+      OR (subject_id = ?2 AND ${IS_ROLE} AND (status = 'active' OR object_text = ?3))`
+    if (role && !db.get(isKnown, roleId, id, role))
       insertRole(db, {
-        ...stated(JOB_ATTRIBUTES.role),
+        ...copied(JOB_ATTRIBUTES.role),
         id: roleId,
         subjectId: id,
         objectText: role,
-        observedAt: entity.updatedAt || nowIso(),
+        observedAt: updatedAt || nowIso(),
         legacyFactId: `${id}|attr|role`,
       })
     if (!org || currentEmployment(db, id)) return []
     const orgId = employerNamed(store, org) ?? entityIdFor('org', org)
-    const known = `SELECT 1 FROM relations WHERE from_id = ? AND to_id = ? AND type = 'works_at'`
     const relationId = legacyId('rel', `${id}|attr|org`)
-    if (db.get(known, id, orgId) || getRelationRow(db, relationId)) return []
+    const hadJob = `SELECT 1 FROM relations WHERE id = ? OR (from_id = ? AND to_id = ? AND type = 'works_at')`
+    if (db.get(hadJob, relationId, id, orgId)) return []
     insertRelation(db, {
-      ...stated(JOB_ATTRIBUTES.org),
+      ...copied(JOB_ATTRIBUTES.org),
       id: relationId,
       fromId: id,
       toId: orgId,
@@ -60,16 +69,6 @@ export function takeOverCards(db: MemoryDb, store: VaultStore): VaultOp[] {
     })
     return entityById(store, orgId) ? [] : { op: 'upsertEntity', kind: 'org', name: org }
   })
-}
-
-export function withoutJobs(store: VaultStore): VaultStore {
-  const entities = Object.entries(store.entities).map(([id, entity]) => {
-    const others = Object.entries(entity.attributes).filter(([key]) => !isJobAttribute(key))
-    const isClear = entity.kind !== 'person' || others.length === Object.keys(entity.attributes).length
-    return [id, isClear ? entity : { ...entity, attributes: Object.fromEntries(others) }] as const
-  })
-  const isChanged = entities.some(([id, entity]) => entity !== store.entities[id])
-  return isChanged ? { ...store, entities: Object.fromEntries(entities) } : store
 }
 
 /** Also after a sync: another device may have an older version, or was told another role at the same time. */
@@ -86,7 +85,10 @@ export function settleRoles(db: MemoryDb): void {
          AND subject_id = original_subject_id AND subject_id LIKE 'person:%')
        WHERE count > 1 ORDER BY sticky DESC, observed_at DESC, id`,
     )
-    for (const [newest, ...others] of Map.groupBy(several, row => row.subject_id).values())
+    const employments = currentEmployments(db)
+    const jobOf = ({ subject_id: id, context_org_id: employerId }: ItemRow) =>
+      `${id} ${employerId ?? employments.get(id)?.to_id}`
+    for (const [newest, ...others] of Map.groupBy(several, jobOf).values())
       for (const { id } of others)
         updateItemRow(db, id, {
           status: 'superseded',
@@ -106,10 +108,11 @@ function moveRole(db: MemoryDb, job: RelationRow): void {
     const item = insertRole(db, {
       ...{ id: itemId, subjectId, objectText: role, origin, confidence, createdBy, status: 'active' },
       sticky: Boolean(job.sticky),
+      contextOrgId: job.to_id,
       sourceMeetingId: told[0]?.meetingId,
       observedAt: (job.sticky ? null : told[0]?.meetingDate) ?? job.updated_at,
     })
     addItemEvidence(db, item, told)
   }
-  if (hasRole(db, subjectId)) updateRelationRow(db, id, { role: null })
+  if (hasRole(db, subjectId, job.to_id)) updateRelationRow(db, id, { role: null })
 }

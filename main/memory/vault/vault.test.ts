@@ -234,12 +234,9 @@ test('the card’s employer and role replace the learned ones, and clearing them
 
 test('a job that an older version kept on the card or in the employment is moved once', async () => {
   const { ctx, db } = await openTestMemory({ store: olderStore() })
-  const { entities } = ctx.identity.store
   const ann = 'person:ann'
-  expect([cardOf(ctx, ann), entities[ann]?.attributes]).toEqual([{ role: 'CFO', org: 'Acme' }, {}])
-  db.run(`UPDATE items SET status = 'superseded' WHERE predicate = 'role'`)
-  const stale = { op: 'setAttribute', entity: ann, key: 'role', value: 'CFO' } as const
-  await ctx.identity.applyOps([stale])
+  expect(cardOf(ctx, ann)).toEqual({ role: 'CFO', org: 'Acme' })
+  db.run(`DELETE FROM items WHERE predicate = 'role'`)
   expect(takeOverCards(db, ctx.identity.store)).toEqual([])
   expect(cardOf(ctx, ann)).toEqual({ org: 'Acme' })
 

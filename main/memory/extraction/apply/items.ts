@@ -117,6 +117,7 @@ function applyItem(
     statement: item.statement,
     objectText: item.object,
     contextProjectId,
+    contextOrgId: item.employerId,
     validFrom: item.validFrom === 'now' ? null : item.validFrom,
     // a name that is only a name yet follows its contact
     ownerId: isCommitment ? subject.id : null,

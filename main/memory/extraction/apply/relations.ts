@@ -1,10 +1,9 @@
-import { ROLE_PREDICATES, relationTargetKind } from '../../../../common/memory/predicates.ts'
+import { likePredicates, relationTargetKind } from '../../../../common/memory/predicates.ts'
 import type { ProposedRelation } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { lastDayOf } from '../../../../common/memory/validity.ts'
 import { dayOf } from '../../db/times.ts'
-import { roleItem } from '../../rows/jobs.ts'
-import { currentEmployment } from '../../rows/relations.ts'
+import { currentJob } from '../../rows/jobs.ts'
 import { soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { mayBeName } from '../../rules/plausible-names.ts'
 import type { ExtractedRelation, ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
@@ -79,7 +78,7 @@ export function jobsToldOnce(run: ApplyRun, { items, relations }: ExtractionRepl
   const idOf = (name: string, evidence?: VerifiedQuote[]) =>
     resolveMention(run, name, undefined, evidence)?.id
   const haveRole = items
-    .filter(({ predicate }) => ROLE_PREDICATES.includes(predicate))
+    .filter(({ predicate }) => likePredicates('role').includes(predicate))
     .map(({ subject, evidence }) => idOf(subject, evidence))
   const jobs = relations
     .filter(({ type }) => type === 'works_at')
@@ -111,12 +110,11 @@ function applyRole(
   personId: string,
   employerId: string,
 ): void {
-  if (currentEmployment(run.db, personId)?.to_id !== employerId) return
-  const current = roleItem(run.db, personId)
-  const toldOn = current && dayOf(current.observed_at)
-  const beganSince = validFrom && toldOn && validFrom >= toldOn.slice(0, validFrom.length)
+  const { employment, roleToldAt } = currentJob(run.db, personId)
+  if (employment?.to_id !== employerId) return
+  const beganSince = validFrom && roleToldAt && validFrom >= roleToldAt.slice(0, validFrom.length)
   // in a meeting, other words for the known role are no other role unless the reply says so
-  if (current && run.meeting && !known && !beganSince) return
+  if (roleToldAt && run.meeting && !known && !beganSince) return
   applyItems(run, [
     {
       ...{ kind: 'fact', epistemic: 'fact', subject: from, predicate: 'role', object: role },
@@ -125,6 +123,7 @@ function applyRole(
       known,
       validFrom,
       evidence,
+      employerId,
     },
   ])
 }

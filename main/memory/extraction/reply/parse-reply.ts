@@ -12,7 +12,10 @@ type Quoted<Read extends (entry: Entry) => object | null> = NonNullable<ReturnTy
 
 /** Words that were found in the transcript line which the model pointed to. */
 export type VerifiedQuote = ReturnType<typeof verifiedEvidence>[number]
-export type ExtractedItem = Quoted<typeof readItem>
+export type ExtractedItem = Quoted<typeof readItem> & {
+  /** Of a role that was told with its job. */
+  employerId?: string
+}
 export type ExtractedRelation = Quoted<typeof readRelation>
 /** An earlier promise that was delivered or chased. */
 export type CommitmentMention = Quoted<typeof readMention>

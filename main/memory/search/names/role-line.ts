@@ -1,8 +1,7 @@
 import type { MemoryDb } from '../../db/memory-db.ts'
-import { currentRole } from '../../rows/jobs.ts'
+import { currentJob } from '../../rows/jobs.ts'
 import type { NameResolver } from '../../rows/names.ts'
 import { pendingEmployment } from '../../rows/proposals.ts'
-import { currentEmployment } from '../../rows/relations.ts'
 import type { CandidateEvidence } from './candidates.ts'
 
 const WORDS = {
@@ -16,12 +15,12 @@ export function roleDisambiguator(db: MemoryDb, entityId: string, names: NameRes
   const job = (role: string | null, organisation: string | null) =>
     [role, organisation].filter(Boolean).join(and)
   const known = { skipExcluded: true }
-  const employer = currentEmployment(db, entityId, known)
-  const current = job(currentRole(db, entityId, known), employer ? names.name(employer.to_id) : null) || null
+  const { employment, role } = currentJob(db, entityId, known)
+  const current = job(role, employment ? names.name(employment.to_id) : null) || null
   const pending = pendingEmployment(db, entityId, known)
   if (pending) {
     const proposed = job(pending.role, pending.toId ? names.name(pending.toId) : pending.toName)
-    return `${proposed}${unconfirmed}${employer ? `${before}${current}` : ''}`
+    return `${proposed}${unconfirmed}${employment ? `${before}${current}` : ''}`
   }
   return current
 }
