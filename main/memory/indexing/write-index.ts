@@ -2,7 +2,7 @@ import type { MeetingData, MeetingIndexEntry, MeetingSpeaker } from '../../../co
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingEntityRow, SegmentRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
-import { clearMeetingSegments, getMeetingRow } from '../rows/meetings.ts'
+import { ADDED_BY_LINK, clearMeetingSegments, getMeetingRow } from '../rows/meetings.ts'
 import { addAttendee, linkSegmentSpeakers, type SpeakerEntities } from '../rows/relink-speakers.ts'
 import { hasTombstone, noteCorrectedLine } from '../rows/tombstones.ts'
 import { insertRow } from '../rows/write-row.ts'
@@ -98,7 +98,7 @@ function upsertMeetingRow(
     duration_sec: facts.duration_seconds,
     folder_path: item.folder_path,
     participants_json: JSON.stringify(item.participants ?? []),
-    origin: item.origin,
+    origin: data?.metadata.imported_from_share ? ADDED_BY_LINK : item.origin,
     created_at: item.created_at,
     language: facts.languages_detected?.[0] ?? item.languages_detected?.[0],
     excluded,

@@ -64,8 +64,11 @@ test('an excluded meeting is not sent anywhere nor waited for, until it is taken
   expect(memoryStatus(ctx).embeddedMeetings).toBe(1)
 })
 
-test('the speakers whom an added meeting brought go with it, unless more is known of them', async () => {
-  const { ctx, saveMeeting, runJobs } = await openTestMemory()
+test.each([
+  ['added by a link takes', 's1', false],
+  ['recorded leaves', undefined, true],
+])('a deleted meeting that was %s speakers of whom nothing else is known', async (_, share, stay) => {
+  const { ctx, library, saveMeeting, runJobs } = await openTestMemory()
   const names = ['Kim', 'Noted Nora', 'Owing Olaf', 'Seen Sam']
   const upsert = (name: string) => ({ op: 'upsertEntity', kind: 'person', name }) as const
   await ctx.identity.applyOps([upsert('Known Kai')])
@@ -76,13 +79,14 @@ test('the speakers whom an added meeting brought go with it, unless more is know
   await ctx.identity.applyOps([{ op: 'addNote', entity: 'Noted Nora', note: 'Likes tea' }])
   learnedItem(ctx, { subjectId: 'person:self', ownerId: 'person:owing-olaf', statement: 'Send it' })
   saveMeeting({ id: 'm1', lines: names.map(name => [name, 'Good morning.']) })
+  Object.assign(library.get('m1')!.metadata, { imported_from_share: share })
   saveMeeting({ id: 'm2', lines: [['Seen Sam', 'Good morning.']] })
   await runJobs()
   ctx.onMeetingEvent('deleted', 'm1')
   await runJobs()
   const left = Object.values(ctx.identity.store.entities).map(({ name }) => name)
   expect(left).toEqual(expect.arrayContaining([...names.slice(1), 'Known Kai']))
-  expect(left).not.toContain('Kim')
+  expect(left.includes('Kim')).toBe(stay)
 })
 
 test('a meeting that is restored before its purge ran is not purged, and one restored later returns', async () => {

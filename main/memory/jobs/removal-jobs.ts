@@ -7,14 +7,16 @@ import { reopenExtraction } from '../extraction/lease.ts'
 import { purgeMeetingMemory, type Removal, removeMeetingMemory } from '../removal/meeting-memory.ts'
 import { retentionSweep } from '../removal/retention.ts'
 import { followDates } from '../review/follow-dates.ts'
+import { ADDED_BY_LINK, getMeetingRow } from '../rows/meetings.ts'
 import { forgetExpiredUndos } from '../rows/undo-records.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 
 export async function runPurge(ctx: MemoryContext, meetingId: string): Promise<void> {
+  const isAdded = getMeetingRow(ctx.db, meetingId)?.origin === ADDED_BY_LINK
   announce(ctx, purgeMeetingMemory(ctx.db, meetingId))
   // It may come back from another device's trash, and has to be learned anew then.
   inBackground('memory', 'extraction not reopened', () => reopenExtraction(ctx, meetingId))
-  const contacts = contactsLeftBy(ctx, meetingId)
+  const contacts = isAdded ? contactsLeftBy(ctx, meetingId) : []
   if (contacts.length)
     await ctx.identity.applyOps(
       contacts.map(entity => ({ op: 'deleteEntity', entity })),

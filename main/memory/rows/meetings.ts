@@ -6,6 +6,9 @@ import type { MeetingRow } from '../db/row-types.ts'
 /** In place of an extracted hash, here or on the backend: whatever was extracted before no longer counts. */
 export const EXTRACT_AGAIN = 'again'
 
+/** The origin of a meeting that somebody else shared. */
+export const ADDED_BY_LINK = 'share'
+
 export function getMeetingRow(db: MemoryDb, id: string): MeetingRow | undefined {
   return db.get<MeetingRow>('SELECT * FROM meetings WHERE id = ?', id)
 }
