@@ -7,6 +7,7 @@ import { type SoundDevices, watchSoundDevices } from './sound-devices.ts'
 
 const START_MS = 300
 const AGAIN_MS = 1000
+const SILENCE_MS = 1000
 
 /**
  * Linux: PulseAudio's recording client listens to every output, also while nothing plays there: when a call moves to
@@ -19,7 +20,10 @@ export const openMonitorCapture: OpenCapture = ({ data, ended }) => {
     recorders.get(id)?.kill('SIGKILL')
     recorders.delete(id)
   }
+  // an output that sleeps sends nothing, which must not look like one that was lost
+  const silence = setInterval(() => recorders.size > 0 && data(new Uint8Array()), SILENCE_MS)
   const stop = () => {
+    clearInterval(silence)
     devices.stop()
     for (const id of recorders.keys()) stopRecorder(id)
   }
@@ -69,6 +73,8 @@ function spawnRecorder(device: string) {
       `--device=${device}`,
       // PipeWire would move it along to a new default output
       '--property=node.dont-reconnect=true',
+      // and keep outputs awake that nobody uses: headphones wouldn't play what the user's phone does
+      '--property=node.passive=true',
     ],
     { stdio: ['ignore', 'pipe', 'pipe'] },
   )

@@ -38,8 +38,10 @@ function listen(openCapture: OpenCapture | null) {
   const displaySleep = { hold: vi.fn(), release: vi.fn() }
   const failed = vi.fn()
   const audio = new SystemAudio({ openCapture, displaySleep })
-  const start = () =>
-    audio.startSystemAudio({ data: chunk => heard.push(Buffer.from(chunk).toString()), failed })
+  const data = (chunk: Uint8Array) => {
+    if (chunk.length) heard.push(Buffer.from(chunk).toString())
+  }
+  const start = () => audio.startSystemAudio({ data, failed })
   return { audio, start, heard, failed, displaySleep }
 }
 
@@ -92,7 +94,7 @@ test('on Linux the monitor of the output is recorded, again after its program en
   expect(displaySleep.hold).toHaveBeenCalledTimes(1)
   await vi.waitFor(() => expect(heard).toEqual(['sound', 'sound']), 3000)
   expect(recordings()[0]).toBe(
-    '--format=s16le --rate=16000 --channels=1 --latency-msec=100 --raw --device=out.monitor --property=node.dont-reconnect=true',
+    '--format=s16le --rate=16000 --channels=1 --latency-msec=100 --raw --device=out.monitor --property=node.dont-reconnect=true --property=node.passive=true',
   )
   await audio.restartSystemAudioAfterResume()
   await vi.waitFor(() => expect(recordings()).toHaveLength(3))

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
 import { openMonitorCapture } from '../../main/capture/monitor-capture.ts'
@@ -48,6 +49,8 @@ test.each(['PulseAudio', 'PipeWire'] as const)(
     await sound.plugIn('headphones')
     await isRecordedOnce()
     await isRecordedOnce('speaker')
+    const outputs = () => execFileSync('pactl', ['list', 'short', 'sinks'], { encoding: 'utf8' })
+    if (server === 'PipeWire') await expect.poll(outputs, 10_000).toMatch(/headphones.*SUSPENDED/)
     await sound.makeDefault('speaker')
     await isRecordedOnce()
     await isRecordedOnce('headphones')
