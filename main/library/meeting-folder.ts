@@ -146,7 +146,6 @@ const OWN_FILE = new RegExp(
     `audio\\.(${AUDIO_EXTENSIONS.join('|')}|opus|dl)`,
     `screen\\.(${VIDEO_EXTENSIONS.join('|')}|dl)`,
   ].join('|')})(\\.corrupt-\\d+|\\.part|\\.[\\da-f]{12}-\\d+\\.tmp)?$`,
-  'i',
 )
 /** File managers put these into any folder that the user looks at. */
 const UNSEEN_FILE = /^(\.DS_Store|Thumbs\.db|desktop\.ini|\._.*)$/i

@@ -203,24 +203,31 @@ export async function inBatches<T, R>(items: readonly T[], work: (item: T) => R 
 }
 
 /**
- * Also in folders into which the user sorted meetings. By depth and name, so that a meeting comes before the copies that
- * a file manager made of it.
+ * Also in folders into which the user sorted meetings. The first made comes first, so that a meeting, also a moved one,
+ * comes before copies of it.
  */
 async function unlistedFolders(parent: string, entries: Entries): Promise<string[]> {
-  const skipped = new Set([join(parent, TRASH_FOLDER), ...entries.map(row => row.folder_path)])
-  const unlisted: string[] = []
+  const listed = new Set(entries.map(row => row.folder_path))
+  const unlisted: Array<{ folder: string; madeAt: number }> = []
   let level = [parent]
   for (let depth = 0; depth < SORTED_DEPTH; depth++) {
-    level = (await inBatches(level, foldersIn)).flat().filter(folder => !skipped.has(folder))
-    unlisted.push(...level)
+    level = (await inBatches(level, foldersIn)).flat().filter(folder => !listed.has(folder))
+    const madeAt = await inBatches(level, folder =>
+      stat(folder).then(
+        made => made.birthtimeMs,
+        () => 0,
+      ),
+    )
+    unlisted.push(...level.map((folder, i) => ({ folder, madeAt: madeAt[i]! })))
   }
-  return unlisted
+  return unlisted.sort((a, b) => a.madeAt - b.madeAt).map(({ folder }) => folder)
 }
 
 async function foldersIn(parent: string): Promise<string[]> {
   const children = await readdir(parent, { withFileTypes: true }).catch(() => [])
-  const folders = children.filter(child => child.isDirectory() && !child.name.startsWith('.'))
-  return folders.map(({ name }) => join(parent, name)).sort()
+  const folders = children.filter(child => child.isDirectory()).map(({ name }) => name)
+  const others = folders.filter(name => name !== TRASH_FOLDER && !name.startsWith('.'))
+  return others.sort().map(name => join(parent, name))
 }
 
 async function entryOfFolder(

@@ -41,7 +41,7 @@ test.each(['deleted here', 'deleted elsewhere, 30 days ago'])(
   async how => {
     const { trash, recordings, saveFolder } = library
     const folder = (await recordings.getMeetingFolderPath('m1'))!
-    const own = ['Slides', 'Slides/notes.json', 'contract.pdf', 'summary.docx']
+    const own = ['Slides', 'Slides/notes.json', 'Summary.md', 'contract.pdf']
     for (const name of ['metadata.json.corrupt-1', 'transcript.replaced-2026-03-01T10-00-00-000Z.txt'])
       await writeFile(join(folder, name), 'ours')
     await mkdir(join(folder, 'Slides'))
@@ -93,6 +93,7 @@ test('stays in the trash when it can not be restored, and says why', async () =>
   expect(await inTrash()).toHaveLength(2)
   const folder = (await inTrash())!.find(name => name.endsWith('__m1'))!
   await rm(join(library.saveFolder, 'Tavrine Trash', folder), { recursive: true })
+  expect(await trash.takeBack('m1')).toBe(false)
   await expect(trash.restore('m1')).rejects.toThrow('This meeting is no longer in the trash.')
   expect(await trash.list()).toMatchObject([{ id: 'm2' }])
   recordings.setLibraryUser(null)

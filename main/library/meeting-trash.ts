@@ -8,7 +8,7 @@ import { checkedAccountId } from '../basics/account-scope.ts'
 import { readJsonFile, replaceJsonFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { mainText } from '../texts/main-text.ts'
-import { diskAway, exists, isGone, readMetadata, removeMeetingFiles, TRASH_FOLDER } from './meeting-folder.ts'
+import { diskAway, exists, readMetadata, removeMeetingFiles, TRASH_FOLDER } from './meeting-folder.ts'
 import type { RecordingService } from './recording-service.ts'
 
 const TRASH_DAYS = 30
@@ -98,7 +98,7 @@ export class MeetingTrash {
       const expired = manifest.entries.filter(entry => Date.parse(entry.expires_at) <= now.getTime())
       let count = 0
       for (const entry of expired) {
-        if (await isAway(entry)) continue
+        if (await this.#isAway(entry)) continue
         try {
           await removeMeetingFiles(entry.trash_path)
           await replaceEntry(manifest, entry, null)
@@ -113,11 +113,11 @@ export class MeetingTrash {
     return (await this.#withManifest(purge)) ?? 0
   }
 
-  /** Brings the meeting back, in the cloud first. */
+  /** Brings the meeting back, in the cloud first. Without its folder, the next pull does. */
   async restore(meetingId: string): Promise<void> {
     const isSignedIn = await this.#withManifest(async manifest => {
-      const entry = manifest.entries.find(({ id }) => id === meetingId)
-      if (!entry || !(await this.#hasFolder(manifest, entry))) throw new Error(mainText('trash.notInTrash'))
+      const entry = await this.#reachableEntry(manifest, meetingId)
+      if (!entry) throw new Error(mainText('trash.notInTrash'))
       if (!this.#cloudRestore) throw new Error(mainText('trash.restoreUnavailable'))
       await this.#cloudRestore(meetingId, entry.deleted_at)
       await this.#bringBack(manifest, entry)
@@ -138,28 +138,37 @@ export class MeetingTrash {
   /** For a meeting that another device restored; false when it isn't here. */
   async takeBack(meetingId: string): Promise<boolean> {
     const take = async (manifest: Manifest) => {
-      const entry = manifest.entries.find(({ id }) => id === meetingId)
-      if (!entry || !(await this.#hasFolder(manifest, entry))) return false
-      await this.#bringBack(manifest, entry)
-      return true
+      const entry = await this.#reachableEntry(manifest, meetingId)
+      return entry !== undefined && this.#bringBack(manifest, entry)
     }
     return (await this.#withManifest(take)) ?? false
   }
 
-  /** An entry whose folder was removed goes. While its disk is away, nobody knows, and this fails. */
-  async #hasFolder(manifest: Manifest, entry: TrashEntry): Promise<boolean> {
-    if (await exists(entry.trash_path)) return true
-    if (await isAway(entry)) throw diskAway(saveFolderOf(entry))
-    await replaceEntry(manifest, entry, null)
-    return false
+  /** Fails while the disk with the trash is away: nobody knows then whether the folder was removed. */
+  async #reachableEntry(manifest: Manifest, meetingId: string): Promise<TrashEntry | undefined> {
+    const entry = manifest.entries.find(({ id }) => id === meetingId)
+    if (entry && (await this.#isAway(entry))) throw diskAway(saveFolderOf(entry))
+    return entry
   }
 
-  async #bringBack(manifest: Manifest, entry: TrashEntry): Promise<void> {
+  /** Whether the disk with the trash isn't connected. */
+  async #isAway({ trash_path }: TrashEntry): Promise<boolean> {
+    const root = dirname(trash_path)
+    return !(await exists(root)) && !(await this.#library.isFolderGone(root))
+  }
+
+  /** Takes the meeting out of the trash; false when its folder was removed. */
+  async #bringBack(manifest: Manifest, entry: TrashEntry): Promise<boolean> {
+    if (!(await exists(entry.trash_path))) {
+      await replaceEntry(manifest, entry, null)
+      return false
+    }
     const leaving = await this.#library.withFolderNameLock(() => this.#moveOut(manifest, entry))
     await this.#library.reattachMeeting({ ...entry.item, folder_path: leaving.original_path })
     await replaceEntry(manifest, leaving, null)
     await dropEmptyTrashRoot(entry)
     console.log('[Trash] restored', entry.id)
+    return true
   }
 
   async #moveIn(
@@ -169,9 +178,10 @@ export class MeetingTrash {
     deleted_at?: string,
   ): Promise<boolean> {
     const { id, title, date, folder_path } = item
-    const isThere = await exists(folder_path)
     // it stays in the list until its disk is back
-    if (!isThere && !(await this.#library.isFolderGone(folder_path))) return false
+    if (!(await exists(folder_path)) && !(await this.#library.isFolderGone(folder_path))) return false
+    // a deletion leaves what the user added, also where computers share the folder
+    const isThere = await exists(join(folder_path, 'metadata.json'))
     const root = join(await this.#library.ensureSaveDirectory(), TRASH_FOLDER)
     const entry: TrashEntry = {
       id,
@@ -321,12 +331,6 @@ function partOf(path: string): string {
 /** The save folder of the time when the meeting came here. */
 function saveFolderOf({ trash_path }: TrashEntry): string {
   return dirname(dirname(trash_path))
-}
-
-/** Whether the disk with the trash isn't connected. */
-async function isAway({ trash_path }: TrashEntry): Promise<boolean> {
-  const root = dirname(trash_path)
-  return !(await exists(root)) && !(await isGone(root))
 }
 
 async function dropEmptyTrashRoot({ trash_path }: TrashEntry): Promise<void> {

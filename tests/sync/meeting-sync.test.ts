@@ -1,5 +1,15 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { setLineSpeaker, setLineText } from '../../common/transcript/transcript-edit.ts'
@@ -88,6 +98,33 @@ test('the only meeting comes back too when its folder was deleted by hand', asyn
   rmSync((await a.recordings.getMeetingFolderPath('m1')) ?? '', { recursive: true })
   await a.syncMeetings()
   expect((await a.recordings.getMeetingData('m1'))?.utterances).toHaveLength(1)
+})
+
+test('a meeting that was moved stays the meeting, not a copy that was made of it before', async () => {
+  const { a } = await twoDevicesWithAMeeting()
+  const [folder, saveFolder] = [await a.recordings.meetingFolder('m1'), join(a.userData, 'meetings')]
+  cpSync(folder!, join(saveFolder, 'Backup', 'Budget'), { recursive: true })
+  await a.recordings.updateSummary('m1', 'We agreed.')
+  mkdirSync(join(saveFolder, 'Work'))
+  renameSync(folder!, join(saveFolder, 'Work', 'Budget'))
+  expect((await a.recordings.getMeetingData('m1'))?.summary).toBe('We agreed.')
+})
+
+test('two computers may share a save folder: a deletion leaves what the user added, and can be undone', async () => {
+  const { device, folder } = await backendWithDevices()
+  const a = device('a')
+  mkdirSync(join(folder, 'b'))
+  symlinkSync(join(a.userData, 'meetings'), join(folder, 'b', 'meetings'))
+  const slides = join(await a.saveMeeting('m1', 'Budget'), 'slides.pdf')
+  writeFileSync(slides, 'ours')
+  const b = device('b')
+  for (const each of [a, b]) await each.syncMeetings()
+  await a.deleteMeeting('m1')
+  await b.syncMeetings()
+  expect([await b.titles(), existsSync(slides)]).toEqual([[], true])
+  await b.trash.restore('m1')
+  await b.syncMeetings()
+  expect((await b.recordings.getMeetingData('m1'))?.utterances).toHaveLength(1)
 })
 
 test('every device knows whose voice came first', async () => {
