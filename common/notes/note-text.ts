@@ -9,8 +9,8 @@ interface NoteContent {
   markdown: string
 }
 
-/** For one line. */
-function stripMarkdown(line: string): string {
+/** The words of one line, without its marks. */
+export function stripMarkdown(line: string): string {
   return line
     .replace(/^\s{0,3}#{1,6}\s+/, '')
     .replace(/^\s*>\s?/, '')

@@ -177,6 +177,7 @@ test('speakers are numbered in the order of the lines', () => {
 
 test.each([
   ['# Title\nIntro\n## Summary ##\n\n- **We** [ship](x).\n_later_\nSoon\n\nSecond', 'We ship. Soon'],
+  ['5 * 3 * 2 in **file_name**', '5 * 3 * 2 in file_name'],
   ['_No summary yet._', null],
   [`${'a'.repeat(150)}. ${'b'.repeat(150)}`, `${'a'.repeat(150)}.`],
   ['a'.repeat(300), `${'a'.repeat(220)}…`],

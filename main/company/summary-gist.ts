@@ -1,3 +1,5 @@
+import { stripMarkdown } from '../../common/notes/note-text.ts'
+
 const GIST_HEADING = /^(tl;?dr|overview|summary|要約|概要)$/i
 const FOLLOW_UP_HEADING =
   /^(action items?|next steps?|follow[ -]?ups?|to ?dos?|アクションアイテム|次のステップ|宿題)$/i
@@ -20,14 +22,6 @@ function splitMarkdownSections(markdown: string): Array<{ heading: string; lines
   return sections
 }
 
-function plainMarkdownText(markdown: string): string {
-  return markdown
-    .replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1')
-    .replace(/[*_`~]+/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-}
-
 function clipAtSentence(text: string, limit: number): string {
   if (text.length <= limit) return text
   const cut = text.slice(0, limit)
@@ -36,7 +30,7 @@ function clipAtSentence(text: string, limit: number): string {
 }
 
 function isPlaceholder(line: string): boolean {
-  return /^_(.*_)?$/.test(line.trim()) || /^(none|n\/a|なし)\.?$/i.test(plainMarkdownText(line))
+  return /^_(.*_)?$/.test(line.trim()) || /^(none|n\/a|なし)\.?$/i.test(stripMarkdown(line).trim())
 }
 
 const saysSomething = (line: string) => line.trim() !== '' && !isPlaceholder(line)
@@ -50,9 +44,9 @@ export function summaryGist(summary: string | null): string | null {
   const kept: string[] = []
   for (const line of section?.lines ?? []) {
     if (!line.trim() && kept.length > 0) break
-    if (saysSomething(line)) kept.push(line.replace(/^\s*[-*+]\s+/, ''))
+    if (saysSomething(line)) kept.push(stripMarkdown(line).trim())
   }
-  return clipAtSentence(plainMarkdownText(kept.join(' ')), 220) || null
+  return clipAtSentence(kept.join(' '), 220) || null
 }
 
 export function summaryFollowUps(summary: string | null): string[] {
@@ -60,6 +54,6 @@ export function summaryFollowUps(summary: string | null): string[] {
     .filter(({ heading }) => FOLLOW_UP_HEADING.test(heading))
     .flatMap(({ lines }) => lines.map(line => LIST_ITEM.exec(line)?.[1] ?? ''))
     .filter(saysSomething)
-    .map(item => clipAtSentence(plainMarkdownText(item), 160))
+    .map(item => clipAtSentence(stripMarkdown(item).trim(), 160))
   return [...new Set(items)].filter(Boolean).slice(0, 3)
 }

@@ -1,3 +1,4 @@
+import { stripMarkdown } from '../../../common/notes/note-text.ts'
 import { isSummaryFinished } from '../../../common/summary/summary-text.ts'
 
 /** Stands for a summary that is still being written; no readable text equals it. */
@@ -9,12 +10,5 @@ export function summaryExcerpt(summary: string | null | undefined): string | nul
   if (!text) return null
   if (!isSummaryFinished(text)) return SUMMARY_PENDING
   const [first = ''] = text.split(/^#{1,6}\s.*$/m).filter(section => section.trim())
-  const plain = first
-    .replace(/^\s*(?:[-*+]|\d+[.)])\s+/gm, '')
-    .replace(/\[([^[\]]*)\]\((?:[^()]|\([^()]*\))*\)/g, '$1')
-    .replace(/(\*\*|__)(.+?)\1/g, '$2')
-    // only at word borders, so that snake_case and 2*3*4 stay
-    .replace(/(?<![\p{L}\p{N}*_])([*_])([^*_\n]+)\1(?![\p{L}\p{N}*_])/gu, '$2')
-    .replace(/`([^`]+)`/g, '$1')
-  return plain.trim() || null
+  return first.split('\n').map(stripMarkdown).join('\n').trim() || null
 }
