@@ -1,14 +1,18 @@
 import { CJK } from '../../common/scripts.ts'
 import { HttpError } from '../router.ts'
 
-const NOTICE = {
-  en: 'Simple rules wrote this. A key in Settings does better.',
-  ja: '簡易ルールで作成。キーを設定するとAIが使えます。',
-}
+/** In the language of what was asked or written. */
+export const inLanguageOf = (text: string, english: string, japanese: string) =>
+  CJK.test(text) ? japanese : english
 
 /** For text that a person reads as if a model had written it. */
 export function withStandInNotice(text: string): string {
-  return `${text.trimEnd()}\n\n(${NOTICE[CJK.test(text) ? 'ja' : 'en']})`
+  const notice = inLanguageOf(
+    text,
+    'Simple rules wrote this. A key in Settings does better.',
+    '簡易ルールで作成。キーを設定するとAIが使えます。',
+  )
+  return `${text.trimEnd()}\n\n(${notice})`
 }
 
 /** For what rules can't do, such as translating or rewriting. */

@@ -1,6 +1,7 @@
 import type { ModelRequest } from '../model-request.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import { isQuestion, spokenLines, tellingSentences } from '../spoken-lines.ts'
+import { inLanguageOf } from '../stand-in-notice.ts'
 import { bestMatches } from './best-quotes.ts'
 
 /**
@@ -19,7 +20,8 @@ export const general: ReplyForm = {
     const answers = sentences.filter(({ text }) => !isQuestion(text))
     const fitting = bestMatches(answers, question, 3)
     const best = fitting.length > 0 ? fitting : sentences.slice(-2)
-    if (best.length === 0) return 'Nothing was said about that.'
+    if (best.length === 0)
+      return inLanguageOf(question, 'Nothing was said about that.', 'それについての発言はありません。')
     return best.map(({ speaker, text, number }) => `- ${speaker}: ${text} [${number}]`).join('\n')
   },
 }

@@ -1,5 +1,6 @@
 import type { ReplyForm } from '../reply-forms.ts'
 import { isQuestion, tellingSentences } from '../spoken-lines.ts'
+import { inLanguageOf } from '../stand-in-notice.ts'
 import { bestMatches, type Quote, quotesIn } from './best-quotes.ts'
 import { statedOps } from './contacts.ts'
 
@@ -13,7 +14,8 @@ export const homeAnswer: ReplyForm = {
   isProse: () => true,
   reply: ({ system, user }) => {
     const ops = statedOps(user)
-    if (ops.length > 0) return `Understood.\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
+    if (ops.length > 0)
+      return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
     const known = rememberedItems(system)
     const fitting = bestMatches(known, user, MOST_ITEMS)
     // nobody answers a question with one
@@ -31,7 +33,14 @@ export const homeAnswer: ReplyForm = {
         ({ speaker, text, key }) => `- ${speaker}: "${text}"${key && ` [${key}]`}`,
       ),
     ]
-    return lines.join('\n') || 'Nothing in the searched meetings covers that.'
+    return (
+      lines.join('\n') ||
+      inLanguageOf(
+        user,
+        'Nothing in the searched meetings covers that.',
+        '検索した会議には、それについての発言がありません。',
+      )
+    )
   },
 }
 

@@ -1,8 +1,8 @@
 import { lookupMarker } from '../../../common/answers/lookup-marker.ts'
 import { needsMeetingHistory } from '../../../common/questions/routing.ts'
-import { CJK } from '../../../common/scripts.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import { tellingSentences } from '../spoken-lines.ts'
+import { inLanguageOf } from '../stand-in-notice.ts'
 import { general } from './general.ts'
 import { subjectOf } from './title.ts'
 
@@ -17,7 +17,19 @@ export const meetingChat: ReplyForm = {
     const answer = general.reply({ ...request, system: system.slice(system.indexOf('TRANSCRIPT (numbered')) })
     if (!system.includes(lookupMarker) || !needsMeetingHistory(user)) return answer
     const key = /^(?:- )?(\[H\d+\]) /m.exec(system)?.[1]
-    return `${answer}\n${key ? `An earlier meeting touches on it ${key}. ` : ''}I am looking into your past meetings.\n${lookupMarker}`
+    const touched =
+      key &&
+      inLanguageOf(
+        user,
+        `An earlier meeting touches on it ${key}. `,
+        `以前の会議でも話題になっています ${key}。`,
+      )
+    const looking = inLanguageOf(
+      user,
+      'I am looking into your past meetings.',
+      'これまでの会議を調べています。',
+    )
+    return `${answer}\n${touched ?? ''}${looking}\n${lookupMarker}`
   },
 }
 
@@ -38,7 +50,7 @@ export const suggestions: ReplyForm = {
     const subject = last && subjectOf(last.text)
     const question =
       subject &&
-      (CJK.test(subject) ? `${subject}について詳しく教えてください` : `Can you say more about “${subject}”?`)
+      inLanguageOf(subject, `Can you say more about “${subject}”?`, `${subject}について詳しく教えてください`)
     return JSON.stringify({ moment: subject ?? 'small talk', suggestions: question ? [question] : [] })
   },
 }

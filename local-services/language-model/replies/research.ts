@@ -1,5 +1,5 @@
 import type { ReplyForm } from '../reply-forms.ts'
-import { withStandInNotice } from '../stand-in-notice.ts'
+import { inLanguageOf, withStandInNotice } from '../stand-in-notice.ts'
 import { bestMatches, quotesIn } from './best-quotes.ts'
 
 const questionOf = (prompt: string) => /^QUESTION:\s(.*)/m.exec(prompt)?.[1] ?? ''
@@ -28,7 +28,14 @@ export const researchSynthesis: ReplyForm = {
     const claims = (user.match(/^- .* \[S\d+\]/gm) ?? []).map(text => ({ text }))
     const best = bestMatches(claims, questionOf(user), 6)
     const lines = (best.length > 0 ? best : claims.slice(0, 6)).map(({ text }) => text)
-    return lines.join('\n') || 'What I could not find: anything about this in the searched meetings.'
+    return (
+      lines.join('\n') ||
+      inLanguageOf(
+        questionOf(user),
+        'What I could not find: anything about this in the searched meetings.',
+        '検索した会議には、これについての発言が見つかりませんでした。',
+      )
+    )
   },
 }
 
@@ -50,7 +57,12 @@ export const lookup: ReplyForm = {
     return JSON.stringify({
       action: 'answer',
       answer: withStandInNotice(
-        answer || 'I searched your earlier meetings for these words and found nothing.',
+        answer ||
+          inLanguageOf(
+            question,
+            'I searched your earlier meetings for these words and found nothing.',
+            'これまでの会議をこの言葉で検索しましたが、見つかりませんでした。',
+          ),
       ),
     })
   },
