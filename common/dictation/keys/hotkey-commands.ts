@@ -1,11 +1,14 @@
 import type { DictationMode } from '../types.ts'
 import type { BindingAction, BindingStyle } from './bindings.ts'
 
+/** The dictation that is being spoken, or else written. */
 export interface SessionView {
-  running: boolean
   mode: DictationMode | null
   phase: 'arming' | 'listening' | 'handsFree' | 'busy' | null
 }
+
+/** While the last words are being written, the next may be spoken. */
+export const isSpeaking = ({ phase }: SessionView): boolean => phase !== null && phase !== 'busy'
 
 export type EngineCommand =
   { type: 'press' | 'lock' | 'retarget'; mode: DictationMode } | { type: 'release' | 'stop' | 'cancel' }
@@ -22,10 +25,9 @@ export function hotkeyCommands(
 ): EngineCommand[] {
   const down = key.type === 'down'
   if (key.action === 'pauseRecording') return []
-  if (key.action === 'cancel') return down && view.running ? [{ type: 'cancel' }] : []
+  if (key.action === 'cancel') return down && view.phase ? [{ type: 'cancel' }] : []
   const mode = modeOfAction(key.action)
-  // while the last words are being written, the next may be spoken
-  const speaking = view.running && view.phase !== 'busy'
+  const speaking = isSpeaking(view)
   const pushToTalk = view.phase === 'arming' || view.phase === 'listening'
 
   if (styleOf(key.action) === 'toggle') {

@@ -57,7 +57,7 @@ export class ActiveDictation {
   /** The key that began it is down, and may yet be the beginning of another program's shortcut. */
   readonly keyReleased = Promise.withResolvers<void>()
   isKeyDown = true
-  /** The helper has told about the field that has the focus. */
+  /** The helper has told about the field that has the focus, or takes too long. */
   fieldTold: Promise<void> | undefined
   /** The dictations before it are written, and it is known what stands before the caret. */
   turn: Promise<void> | undefined

@@ -7,6 +7,7 @@ import { type BindingAction, bindingOf } from '../../../common/dictation/keys/bi
 import {
   type EngineCommand,
   hotkeyCommands,
+  isSpeaking,
   type SessionView,
 } from '../../../common/dictation/keys/hotkey-commands.ts'
 import { isListening } from '../../../common/dictation/pill-view.ts'
@@ -20,7 +21,7 @@ import { ActiveDictation, type Engine } from './active-dictation.ts'
 import { PillState } from './pill-state.ts'
 import type { ControllerPorts } from './ports.ts'
 import { type Frame, PreRoll } from './pre-roll.ts'
-import { FIELD_WAIT_MS, sessionHost } from './session-host.ts'
+import { sessionHost } from './session-host.ts'
 import { settle } from './settle.ts'
 
 const LEVEL_EVERY_MS = 33
@@ -29,6 +30,8 @@ const SILENCE_FINISH_MS = 60_000
 /** By then the user has moved on, and typed text would land in the wrong place. */
 const DETACH_MS = 8000
 const WARM_GAP_MS = 4000
+/** The program may be slow to tell about its field. */
+const FIELD_WAIT_MS = 400
 /** Two presses this close were meant as one. */
 const DOUBLE_PRESS_MS = initialSessionState().timing.doubleTapMs
 
@@ -87,8 +90,8 @@ export class DictationController {
   }
 
   #tellHelper(): void {
-    const speaking = this.#isSpeaking()
-    this.#ports.sendToHelper({ cmd: 'session', active: this.#active !== null, speaking })
+    const view = this.#view()
+    this.#ports.sendToHelper({ cmd: 'session', active: view.phase !== null, speaking: isSpeaking(view) })
   }
 
   onHelperStatus(status: HelperStatus): void {
@@ -119,7 +122,7 @@ export class DictationController {
       }
       case 'armed':
         if (!event.on) this.#preRoll.drop()
-        else if (!this.#isSpeaking() && this.#mayStart()) this.#preRoll.start()
+        else if (!isSpeaking(this.#view()) && this.#mayStart()) this.#preRoll.start()
         return
       case 'cancel':
         if (event.reason !== 'otherKey') return this.cancel()
@@ -205,15 +208,12 @@ export class DictationController {
   }
 
   #view(): SessionView {
-    if (!this.#active) return { running: false, mode: null, phase: null }
-    const { state } = this.#active
-    const phase = state === 'arming' || state === 'listening' || state === 'handsFree' ? state : 'busy'
-    return { running: true, mode: this.#active.mode, phase }
-  }
-
-  #isSpeaking(): boolean {
-    const { running, phase } = this.#view()
-    return running && phase !== 'busy'
+    if (!this.#active) return { mode: null, phase: null }
+    const { state, mode } = this.#active
+    return {
+      mode,
+      phase: state === 'arming' || state === 'listening' || state === 'handsFree' ? state : 'busy',
+    }
   }
 
   #obey(command: EngineCommand, t: number): void {
@@ -222,7 +222,7 @@ export class DictationController {
       case 'press':
       case 'lock': {
         const type = command.type === 'press' ? 'keyDown' : 'lock'
-        if (active && this.#isSpeaking()) return active.run.dispatch({ type }, t)
+        if (active && isSpeaking(this.#view())) return active.run.dispatch({ type }, t)
         if (type === 'lock' && Date.now() - this.#stoppedAt < DOUBLE_PRESS_MS) return
         return this.#start(command.mode, type, t)
       }
@@ -274,11 +274,12 @@ export class DictationController {
   }
 
   #readField(active: ActiveDictation): Promise<void> {
-    return this.#engine.requests.readContext(context => {
+    const told = this.#engine.requests.readContext(context => {
       // what is known of the field holds until it answers again
       if (!context.fieldFollows || !active.field.context) active.field.tell(context)
       if (active.field.context?.secure) this.#keepSecret(active)
     })
+    return Promise.race([told, sleep(FIELD_WAIT_MS)])
   }
 
   /** The texts follow each other, and each continues what is there by then. */
@@ -287,7 +288,7 @@ export class DictationController {
     await Promise.all(earlier.map(each => each.written.promise))
     if (isOver(active.run.current)) return
     active.detachTimer = setTimeout(() => this.#giveUpWaiting(active), DETACH_MS)
-    await Promise.race([this.#readField(active), sleep(FIELD_WAIT_MS)])
+    await this.#readField(active)
   }
 
   #onLevel(rms: number): void {
@@ -364,7 +365,6 @@ export class DictationController {
     active.written.resolve()
     active.keyReleased.resolve()
     this.#handBack()
-    ports.capture.stop()
     if (!active.account.signal.aborted) ports.keys.warm()
     inBackground('dictation', 'a dictation could not be stored', () => settle(this.#engine, active))
   }

@@ -19,7 +19,6 @@ import type { ActiveDictation, Engine } from './active-dictation.ts'
 import { insert } from './insertion.ts'
 
 const DRAIN_MS = 1000
-export const FIELD_WAIT_MS = 400
 const CLEAN_GRACE_MS = 100
 const FALLBACK_WAIT_MS = 30_000
 const FALLBACK_RETRY_MS = 2000
@@ -41,10 +40,7 @@ export function sessionHost(
     getKey: () => ports.keys.take(),
     openSocket: ports.openSocket,
     readyToSend: () =>
-      Promise.all([
-        Promise.race([active.keyReleased.promise, sleep(SHORTCUT_MS)]),
-        Promise.race([active.fieldTold, sleep(FIELD_WAIT_MS)]),
-      ]),
+      Promise.all([Promise.race([active.keyReleased.promise, sleep(SHORTCUT_MS)]), active.fieldTold]),
     awaitTurn: async () => active.turn,
     startCapture: ports.capture.start,
     stopCapture: ports.capture.stop,
