@@ -2,7 +2,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
+import { fact, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
+import { decideProposal } from '../review/proposals.ts'
 import { addEvidence } from '../rows/evidence.ts'
 import { updateItemRow } from '../rows/items.ts'
 import { insertProposal } from '../rows/proposals.ts'
@@ -10,6 +12,7 @@ import { proposedItemOf } from '../rows/record-views.ts'
 import { newChange } from '../rows/waiting-changes.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { splitLegacyOps } from '../vault/split-ops.ts'
+import { gatherAnswerEvidence } from './answer-evidence.ts'
 import { answerHomeQuestion } from './home-answer.ts'
 
 const RECORDED: VaultOp[] = [
@@ -89,10 +92,12 @@ test('a question without a sure match is answered from the nearest passages, if 
 
 test('open promises of both sides are at hand for any question, with the lines where they were made', async () => {
   const { ctx, ask } = await openHome()
-  const { id } = learnedItem(ctx, { subjectId: SELF_ID, kind: 'commitment', statement: 'Sell the boat' })
+  const own = { subjectId: SELF_ID, kind: 'commitment' } as const
+  const { id } = learnedItem(ctx, { ...own, statement: 'Sell the boat', observedAt: '2026-01-09' })
   addEvidence(ctx.db, 'item', id, { meetingId: 'm3', startSec: 0, quote: 'We sell the boat' }, id)
   const owed = { subjectId: 'person:ben', counterpartyId: SELF_ID, kind: 'commitment' } as const
-  for (let i = 0; i < 30; i++) learnedItem(ctx, { ...owed, statement: `Bring paddle ${i}` }, 'm3')
+  for (let i = 0; i < 300; i++)
+    learnedItem(ctx, { ...owed, statement: `Bring paddle ${i}`, dueDate: '2026-03-01' }, 'm3')
   for (const question of ["What's on my plate?", 'Was muss ich noch tun?', 'やることは何ですか？']) {
     const { prompt, extras } = await ask(question)
     expect(prompt).toMatch(/Sell the boat .* said in \[S1\]/)
@@ -127,6 +132,44 @@ test.each([
     const { prompt } = await ask('What is the retainer?')
     const [, key] = prompt.match(new RegExp(`It costs 4,000 .*${mark} \\[(I\\d+)\\]`)) ?? []
     expect(prompt).toMatch(new RegExp(`\\[${key}\\] .*They take five from May .* said in \\[S\\d\\]`))
+  },
+)
+
+test.each([
+  ['9 June', []],
+  ['19 June', []],
+  ['19 June', ['now 19 June', '1,100']],
+  ['19 June', ['now 29 June', '1,250']],
+])(
+  'what changed again after %s has the newest beside it, also after %j was accepted',
+  async (known, accepted) => {
+    const { ctx, clock, hold, pending } = await scripted()
+    clock.ms = Date.parse('2026-03-08T10:00:00Z')
+    const told = (words: string, day: string, price: string, more = {}) =>
+      [
+        ['Greta', words, ...fact('Pier Nine', 'regatta', day, more)],
+        [
+          'Greta',
+          'That is for the whole evening.',
+          ...fact('Pier Nine', 'price:hall', price, { kind: 'price' }),
+        ],
+      ] as const
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Pier Nine' }])
+    await hold('one', 1, ...told('The regatta starts on the 9th.', '9 June', '900'))
+    await hold('two', 2, ...told('We had to move it by ten days.', '19 June', '1,100', { known: '9 June' }))
+    await hold('three', 3, ...told('And ten days more, sorry.', '29 June', '1,250', { known }))
+    for (const words of accepted) {
+      const { proposalId, changeId } = pending().find(({ summary }) => summary.includes(words))!
+      decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+    }
+    const request = { requestId: 'r1', question: 'When does the regatta start?', messages: [] }
+    const { items } = await gatherAnswerEvidence(ctx, request, new AbortController().signal)
+    const newestOf = (value: string): string | null => {
+      const { supersededBy } = items.find(({ objectText }) => objectText === value)!
+      const newer = items.find(({ id }) => id === supersededBy)
+      return newer ? newestOf(newer.objectText!) : value
+    }
+    expect(['9 June', '900'].map(newestOf)).toEqual(['29 June', '1,250'])
   },
 )
 

@@ -4,11 +4,11 @@ import type { Passage } from '../../../common/memory/search.ts'
 import { distinctById } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
-import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
 import { numberPassages } from '../prompts/evidence-blocks.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { getItemRow } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { itemView } from '../rows/record-views.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
@@ -37,16 +37,17 @@ export function newerPassages(read: Read, passages: readonly Passage[]): Passage
 
 /** `supersededBy` names what replaced an item, or will once the user agrees. */
 function withSuccessors(read: Read, items: readonly MemoryItem[], passages: readonly Passage[]) {
-  const waiting = waitingReplacements(read.db)
-  const all = distinctById([...items, ...changedIn(read, passages, waiting.keys())])
-  return distinctById(
-    all.flatMap(item => {
-      const accepted = newestAfter(read, item)
-      const change = waiting.get(accepted?.id ?? item.id)
-      const newest = change ? replacement(accepted ?? item, change) : accepted
-      return newest ? [{ ...item, supersededBy: newest.id }, newest] : item
-    }),
-  )
+  const waiting = waitingReplacements(read)
+  const withLater = (item: MemoryItem, passed: string[] = []): MemoryItem[] => {
+    const change = waiting.get(item.id)
+    const next = newestAfter(read, item.id) ?? (change && replacement(read, item, change))
+    if (!next || passed.includes(next.id)) return [item]
+    return [{ ...item, supersededBy: next.id }, ...withLater(next, [...passed, item.id])]
+  }
+  const known = distinctById([...items, ...changedIn(read, passages, waiting.keys())])
+  const all = known.flatMap(item => withLater(item))
+  // what waits to replace another may be stored already
+  return distinctById([...all, ...all.filter(({ status }) => status === 'pending')])
 }
 
 /** What was said there and has changed since, or was corrected or confirmed by the user. */
@@ -62,8 +63,12 @@ function changedIn({ db, names }: Read, passages: readonly Passage[], waiting: I
     .filter(({ evidence }) => evidence.some(said => passages.some(passage => isSaidIn(said, passage))))
 }
 
-/** By the item that each would replace; of several, the one that was said last. */
-function waitingReplacements(db: MemoryDb): Map<string, ProposalChange> {
+/**
+ * By the item that each would replace; of several, the one that was said last. Where the user has accepted an earlier
+ * one of them, the accepted value is what the later one would replace.
+ */
+function waitingReplacements(read: Read): Map<string, ProposalChange> {
+  const { db } = read
   const saidAt = ({ evidence }: ProposalChange) => evidence[0]?.meetingDate
   return new Map(
     waitingChanges(db, '"action":"supersede_item"')
@@ -72,15 +77,20 @@ function waitingReplacements(db: MemoryDb): Map<string, ProposalChange> {
         return action === 'supersede_item' && item && !isExcluded
       })
       .sort((a, b) => newestFirst(saidAt(b), saidAt(a)))
-      .map(change => [change.targetItemId ?? '', change]),
+      .flatMap(change => {
+        const id = change.targetItemId ?? ''
+        const accepted = newestAfter(read, id)
+        if (accepted && newestFirst(saidAt(change), accepted.observedAt) >= 0) return []
+        return [[accepted?.id ?? id, change] as const]
+      }),
   )
 }
 
-function newestAfter({ db, names }: Read, { id }: MemoryItem): MemoryItem | undefined {
+function newestAfter({ db, names }: Read, id: string): MemoryItem | undefined {
   const newest = db.get<ItemRow>(
     `WITH RECURSIVE later(later_id, step) AS (
        SELECT superseded_by, 1 FROM items WHERE id = ?1
-       UNION SELECT superseded_by, step + 1 FROM later JOIN items ON id = later_id WHERE step < 50
+       UNION SELECT superseded_by, step + 1 FROM later JOIN items ON id = later_id WHERE step < 1000
      )
      SELECT items.* FROM later JOIN items ON id = later_id WHERE id <> ?1 AND ${ITEM_NOT_EXCLUDED}
      ORDER BY step DESC LIMIT 1`,
@@ -90,15 +100,10 @@ function newestAfter({ db, names }: Read, { id }: MemoryItem): MemoryItem | unde
 }
 
 /** It isn't stored before the user agrees, unless it stands beside the former statement so far. */
-function replacement(former: MemoryItem, change: ProposalChange): MemoryItem {
+function replacement({ db, names }: Read, former: MemoryItem, change: ProposalChange): MemoryItem {
   const { changeId, byItemId, item, evidence } = change
-  return {
-    ...former,
-    ...item,
-    subjectId: former.subjectId,
-    predicate: former.predicate,
-    id: byItemId ?? changeId,
-    status: 'pending',
-    evidence,
-  }
+  const stored = getItemRow(db, byItemId ?? '')
+  if (stored) return { ...itemView(db, stored, names), status: 'pending' }
+  const { subjectId, predicate } = former
+  return { ...former, ...item, subjectId, predicate, id: changeId, status: 'pending', evidence }
 }

@@ -72,6 +72,7 @@ export function memoryItemLines(
           ? 'wrong according to the user'
           : (item.commitmentState ?? (item.status !== 'active' && item.status))
     const newer = items.findIndex(({ id }) => id === item.supersededBy)
+    const replaced = items[newer]?.status === 'pending' ? UNCONFIRMED : 'replaced by'
     const traits = [
       item.kind,
       item.epistemic,
@@ -81,7 +82,7 @@ export function memoryItemLines(
       item.validFrom && `from ${item.validFrom}`,
       item.status === 'active' && item.validTo && `until ${item.validTo}`,
       item.counterpartyName && `to ${item.counterpartyName}`,
-      newer >= 0 && `${item.validTo ? 'replaced by' : UNCONFIRMED} [I${newer + 1}]`,
+      newer >= 0 && `${replaced} [I${newer + 1}]`,
     ].filter(Boolean)
     const said = saidIn[i]?.length ? ` said in ${saidIn[i].map(key => `[${key}]`).join(', ')}` : ''
     return `[I${i + 1}] ${neutralizeQuoted(`${item.ownerName ?? item.subjectName}: ${item.statement}`)}${date ? ` (${date})` : ''} [${traits.join(', ')}]${said}`

@@ -9,6 +9,8 @@ import type { ItemRow } from '../../db/row-types.ts'
 import { endedBy, isOpenKind, rowValue } from '../../review/ended-value.ts'
 import { evidenceForTarget, evidenceViews, wasHeardAfter } from '../../rows/evidence.ts'
 import { getItemRow } from '../../rows/items.ts'
+import { quotedId } from '../../rows/proposals.ts'
+import { waitingChanges } from '../../rows/waiting-changes.ts'
 import type { ExtractedItem } from '../reply/parse-reply.ts'
 import { wasEndAsked } from './call-off.ts'
 import { THINGS } from './earlier-reading.ts'
@@ -60,6 +62,12 @@ const mayEnd = (former: ItemKind, later: ItemKind) =>
  */
 export function askWhatEnded(run: ApplyRun, item: ItemRow, known: ItemRow): void {
   const { db } = run
+  // of several values the reply may name one that a newer one waits to replace
+  const asked = waitingChanges(db, quotedId(known.id)).find(
+    ({ targetItemId, byItemId }) => targetItemId === known.id && byItemId && byItemId !== item.id,
+  )
+  const newer = getItemRow(db, asked?.byItemId ?? '')
+  if (newer) return askWhatEnded(run, item, newer)
   const [former, later] = item.observed_at < known.observed_at ? [item, known] : [known, item]
   if (former.status !== 'active' || later.status !== 'active' || !mayEnd(former.kind, later.kind)) return
   const evidence = evidenceViews(db, evidenceForTarget(db, 'item', later.id))

@@ -10,7 +10,7 @@ import { itemView } from '../../rows/record-views.ts'
 
 const MOST_OF_A_SIDE = 12
 
-/** What somebody owes and is owed, most pressing first. Those that were reported as delivered are among them. */
+/** What somebody owes and is owed, as many of each, most pressing first. Those that were reported as delivered are among them. */
 export function openCommitments(
   { db, names }: Pick<ReadContext, 'db' | 'names'>,
   personId = SELF_ID,
@@ -18,7 +18,9 @@ export function openCommitments(
   const rows = db.all<ItemRow>(
     `SELECT * FROM items WHERE (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)
      AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED}
-     ORDER BY COALESCE(due_date < ?2, 0) DESC, observed_at DESC LIMIT 200`,
+     ORDER BY ROW_NUMBER() OVER (
+       PARTITION BY COALESCE(owner_id, subject_id) = ?1 ORDER BY COALESCE(due_date < ?2, 0) DESC, observed_at DESC
+     ) LIMIT 200`,
     personId,
     today(),
   )
