@@ -8,66 +8,68 @@ export function copyAsText(): void {
     const isField = event.target instanceof Element && event.target.matches('input, textarea')
     if (event.defaultPrevented || isField || !event.clipboardData || !selection?.toString()) return
     event.preventDefault()
-    event.clipboardData.setData('text/plain', plainText(selection))
-    event.clipboardData.setData('text/html', plainHtml(selection.getRangeAt(0)))
+    const range = selection.getRangeAt(0)
+    const page = document.createElement('div')
+    page.append(...wholeParts(range).flatMap(node => copyOf(node, range)))
+    event.clipboardData.setData('text/html', page.innerHTML)
+    for (const item of page.querySelectorAll('li')) addSign(item)
+    page.style.whiteSpace = 'pre-wrap'
+    document.body.append(page)
+    // biome-ignore lint/performance/useDomNodeTextContent: only this has lines and the columns of tables
+    event.clipboardData.setData('text/plain', page.innerText.replace(/ +$/gm, '').trim())
+    page.remove()
   })
 }
 
-const ITEM = '\ue000'
-const INDENT = '\ue001'
-
-/** The browser knows how a page's parts stand to each other, but not what marks an item. */
-function plainText(selection: Selection): string {
-  const range = selection.getRangeAt(0)
-  const items = [...document.querySelectorAll('li')].filter(
-    item => range.intersectsNode(item) && !item.contains(range.commonAncestorContainer),
-  )
-  const signs = items.map(item => {
-    const sign = document.createTextNode(signOf(item))
-    const words = document.createTreeWalker(item, NodeFilter.SHOW_TEXT).nextNode()
-    words?.parentNode?.insertBefore(sign, words)
-    return sign
-  })
-  const first = items.findLastIndex(item => item.contains(range.startContainer))
-  const text = (signs[first]?.data ?? '') + selection.toString()
-  for (const sign of signs) sign.remove()
-  return text
-    .replace(/\s*\ue000/g, '\n')
-    .replaceAll(INDENT, '  ')
-    .replace(/^\n/, '')
-}
-
-function signOf(item: HTMLLIElement): string {
-  const box = item.querySelector<HTMLInputElement>(':scope > input[type=checkbox]')
-  const list = item.parentElement
-  let depth = 0
-  for (let outer = list?.closest('li'); outer; outer = outer.parentElement?.closest('li')) depth++
-  const number = list instanceof HTMLOListElement && list.start + [...list.children].indexOf(item)
-  return `${ITEM}${INDENT.repeat(depth)}${number ? `${number}.` : '-'} ${box ? `[${box.checked ? 'x' : ' '}] ` : ''}`
-}
-
-function plainHtml(range: Range): string {
+/** Items, cells and lines of code are copied with what they are part of, a few words within one without it. */
+function wholeParts(range: Range): Node[] {
   const { commonAncestorContainer: container } = range
-  const buttons = [...document.querySelectorAll('button')].filter(
-    button => getComputedStyle(button).userSelect === 'none',
-  )
-  for (const button of buttons) button.dataset.uncopied = ''
-  const page = document.createElement('div')
-  page.append(range.cloneContents())
-  for (const button of buttons) delete button.dataset.uncopied
+  const element = container instanceof Element ? container : container.parentElement
+  const isPart = element?.matches('ul, ol, thead, tbody, tr')
+  const whole = range.toString().includes('\n')
+    ? element?.closest('pre')
+    : isPart && element?.closest('ul, ol, table')
+  return whole ? [whole] : container instanceof Text ? [container] : [...container.childNodes]
+}
 
-  for (const element of page.querySelectorAll('*')) {
-    if (element.matches('svg, [data-uncopied]')) element.remove()
-    else if (element instanceof HTMLInputElement) element.replaceWith(element.checked ? '☑ ' : '☐ ')
-    else if (element instanceof HTMLButtonElement) element.replaceWith(...element.childNodes)
-    for (const { name } of [...element.attributes])
-      if (name !== 'href' && name !== 'start') element.removeAttribute(name)
+/** The selected part of what shows, with the meaning of its elements but not their looks. */
+function copyOf(node: Node, range: Range): Node[] {
+  if (!range.intersectsNode(node)) return []
+  if (node instanceof Text) {
+    const end = node === range.endContainer ? range.endOffset : node.length
+    const text = node.data.slice(node === range.startContainer ? range.startOffset : 0, end)
+    if (node.parentElement?.closest('pre')) return [new Text(text)]
+    return text
+      .split('\n')
+      .flatMap((line, i) => [...(i > 0 ? [document.createElement('br')] : []), new Text(line)])
   }
-  if (page.firstElementChild?.matches('li') && container instanceof Element) {
-    const list = container.cloneNode() as Element
-    list.append(...page.childNodes)
-    page.append(list)
-  }
-  const html = page.innerHTML
-  return html.includes('\n') ? `<div style="white-space: pre-wrap">${html}</div>` : html
+  if (!(node instanceof HTMLElement)) return []
+  const { display, userSelect } = getComputedStyle(node)
+  if (display === 'none' || userSelect === 'none') return []
+  if (node instanceof HTMLInputElement)
+    return node.type === 'checkbox' ? [new Text(node.checked ? '☑ ' : '☐ ')] : []
+  const content = [...node.childNodes].flatMap(child => copyOf(child, range))
+  if (content.length === 0 && !node.matches('br, hr, td, th')) return []
+  // these mean nothing, but what stands apart on the page would run together
+  if (node.matches('span, button, label, time, bdi'))
+    return display === 'inline' || /^$| $/.test(content.map(part => part.textContent).join(''))
+      ? content
+      : [...content, new Text(' ')]
+  // no empty lines between the items of a list
+  const copy = document.createElement(node.matches('li > p') ? 'div' : node.localName)
+  copy.append(...content)
+  if (node instanceof HTMLAnchorElement) copy.setAttribute('href', node.href)
+  if (copy instanceof HTMLLIElement && node.parentElement instanceof HTMLOListElement)
+    copy.value = node.parentElement.start + [...node.parentElement.children].indexOf(node)
+  return [copy]
+}
+
+function addSign(item: HTMLLIElement): void {
+  const words = document.createTreeWalker(item, NodeFilter.SHOW_TEXT).nextNode()
+  if (!words) return
+  let indent = ''
+  for (let outer = item.parentElement?.closest('li'); outer; outer = outer.parentElement?.closest('li'))
+    indent += '  '
+  const sign = item.hasAttribute('value') ? `${item.value}. ` : /^[☐☑]/.test(words.nodeValue!) ? '' : '- '
+  words.nodeValue = indent + sign + words.nodeValue
 }

@@ -1,8 +1,10 @@
-import { type ClipboardEvent, useEffect, useMemo } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { formatElapsed } from '../../../common/clock.ts'
 import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
 import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
+import { shownName } from '../../speakers/shown-name.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { lineNumbers } from './line-numbers.ts'
 import type { SpeakerLook } from './SpeakerName.tsx'
@@ -37,15 +39,41 @@ export function TranscriptLines({
   isLocked,
 }: TranscriptLinesProps) {
   const t = useTranslate()
-  const blocks = useMemo(() => inBlocks(matchingLines(lines, search)), [lines, search])
+  const shown = useMemo(() => matchingLines(lines, search), [lines, search])
+  const blocks = useMemo(() => inBlocks(shown), [shown])
+  const list = useRef<HTMLDivElement>(null)
   useJump(cited)
+
+  /** As text, one line for each. Those that are far from what shows are no part of the page. */
+  const copyLines = useEffectEvent((event: ClipboardEvent) => {
+    const selection = getSelection()
+    if (!list.current || !selection?.rangeCount) return
+    const range = selection.getRangeAt(0)
+    const marked = drawnLines().filter(line => range.intersectsNode(line))
+    if (marked.length < 2) return
+    const placeOf = (line: Element | undefined) => shown.findIndex(({ number }) => number === numberOf(line))
+    const from = range.isPointInRange(list.current, 0) ? 0 : placeOf(marked[0])
+    const isToEnd = range.isPointInRange(list.current, list.current.childNodes.length)
+    const selected = shown.slice(from, isToEnd ? undefined : placeOf(marked.at(-1)) + 1)
+    const text = selected.map(({ line }) => {
+      const said = (translated && line.translation) || line.text
+      return `[${formatElapsed(line.start)}] ${shownName(lookOf(line.speaker_id).label, t)}: ${said}`
+    })
+    event.clipboardData?.setData('text/plain', text.join('\n'))
+    event.preventDefault()
+  })
+  useEffect(() => {
+    const copy = (event: ClipboardEvent) => copyLines(event)
+    document.addEventListener('copy', copy)
+    return () => document.removeEventListener('copy', copy)
+  }, [])
 
   if (blocks.length === 0) {
     const missing = hasSound ? 'review.noTranscriptYet' : 'review.noTranscript'
     return <p className={styles.none}>{t(search.trim() ? 'review.noMatches' : missing)}</p>
   }
   return (
-    <div onCopy={copyLines}>
+    <div ref={list}>
       <VirtualList
         items={blocks}
         itemKey={(_, n) => n}
@@ -73,22 +101,6 @@ export function TranscriptLines({
   )
 }
 
-/** As text, one line for each: other programs would run its columns together, or set each on a line of its own. */
-function copyLines(event: ClipboardEvent) {
-  const selection = getSelection()
-  const selected = selection?.rangeCount ? selection.getRangeAt(0).cloneContents() : null
-  if (!selected?.childElementCount) return
-  const lines = [...selected.querySelectorAll(`.${styles.line}, .${styles.gap}`)]
-  const text = (lines.length > 0 ? lines : [selected]).map(line =>
-    [...line.childNodes]
-      .filter(({ textContent }) => textContent)
-      .map(part => part.textContent + (part instanceof HTMLButtonElement ? ':' : ''))
-      .join(' '),
-  )
-  event.clipboardData.setData('text/plain', text.filter(Boolean).join('\n'))
-  event.preventDefault()
-}
-
 interface ShownLine {
   line: StoredLine
   index: number
@@ -109,9 +121,13 @@ function inBlocks(lines: ShownLine[]): ShownLine[][] {
 
 /** The number of the first line that shows below this height of the window. */
 export function firstLineBelow(height: number): number | null {
-  const lines = document.querySelectorAll(`[id^="${lineElementId('')}"]`)
-  const first = [...lines].find(line => line.getBoundingClientRect().top >= height)
-  return first ? Number(first.id.slice(lineElementId('').length)) : null
+  return numberOf(drawnLines().find(line => line.getBoundingClientRect().top >= height))
+}
+
+const drawnLines = () => [...document.querySelectorAll(`[id^="${lineElementId('')}"]`)]
+
+function numberOf(line: Element | undefined): number | null {
+  return line ? Number(line.id.slice(lineElementId('').length)) : null
 }
 
 function useJump(cited: number | null): void {
