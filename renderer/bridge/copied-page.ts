@@ -12,12 +12,7 @@ export function copyAsText(): void {
     const page = document.createElement('div')
     page.append(...wholeParts(range).flatMap(node => copyOf(node, range)))
     event.clipboardData.setData('text/html', page.innerHTML)
-    for (const item of page.querySelectorAll('li')) addSign(item)
-    page.style.whiteSpace = 'pre-wrap'
-    document.body.append(page)
-    // biome-ignore lint/performance/useDomNodeTextContent: only this has lines and the columns of tables
-    event.clipboardData.setData('text/plain', page.innerText.replace(/ +$/gm, '').trim())
-    page.remove()
+    event.clipboardData.setData('text/plain', plainText(page))
   })
 }
 
@@ -55,13 +50,29 @@ function copyOf(node: Node, range: Range): Node[] {
     return display === 'inline' || /^$| $/.test(content.map(part => part.textContent).join(''))
       ? content
       : [...content, new Text(' ')]
-  // no empty lines between the items of a list
-  const copy = document.createElement(node.matches('li > p') ? 'div' : node.localName)
+  const copy = document.createElement(node.localName)
   copy.append(...content)
   if (node instanceof HTMLAnchorElement) copy.setAttribute('href', node.href)
   if (copy instanceof HTMLLIElement && node.parentElement instanceof HTMLOListElement)
     copy.value = node.parentElement.start + [...node.parentElement.children].indexOf(node)
   return [copy]
+}
+
+/** For programs without formatting. The page is used up. */
+export function plainText(page: HTMLElement): string {
+  for (const item of page.querySelectorAll('li')) addSign(item)
+  // paragraphs have empty lines between them
+  for (const paragraph of page.querySelectorAll('li p')) {
+    const line = document.createElement('div')
+    line.append(...paragraph.childNodes)
+    paragraph.replaceWith(line)
+  }
+  page.style.whiteSpace = 'pre-wrap'
+  document.body.append(page)
+  // biome-ignore lint/performance/useDomNodeTextContent: only this has lines and the columns of tables
+  const text = page.innerText
+  page.remove()
+  return text.replace(/ +(?=\n)|^\n+|\n+$/g, '')
 }
 
 function addSign(item: HTMLLIElement): void {
@@ -70,6 +81,9 @@ function addSign(item: HTMLLIElement): void {
   let indent = ''
   for (let outer = item.parentElement?.closest('li'); outer; outer = outer.parentElement?.closest('li'))
     indent += '  '
-  const sign = item.hasAttribute('value') ? `${item.value}. ` : /^[☐☑]/.test(words.nodeValue!) ? '' : '- '
-  words.nodeValue = indent + sign + words.nodeValue
+  const list = item.parentElement
+  const number =
+    list instanceof HTMLOListElement && (item.value || list.start + [...list.children].indexOf(item))
+  const text = words.nodeValue!.replace(/^☐/, '[ ]').replace(/^☑/, '[x]')
+  words.nodeValue = `${indent}${number === false ? '-' : `${number}.`} ${text}`
 }

@@ -167,11 +167,13 @@ test('copied lists have their signs, one line for each item, and come back as th
   }
   await page.keyboard.press('Control+a')
   const plain = list.replaceAll('*', '').replace('\n\n', '\n')
-  expect(await copied('Control+x')).toBe(`Copy\n\n${plain}\n\n> a*b`)
+  expect(await copied('Control+x')).toBe(`Copy\n\n${plain}\n\na*b`)
   await page.keyboard.press('Control+v')
   await poll(texts).toContain(`Copy\n\n${list}\n\n> a\\*b`)
-  await body().getByText('green').click({ clickCount: 2 })
-  expect(await copied('Control+c')).toBe('green')
+  for (const word of ['green', '見積もり']) {
+    await body().getByText(word).last().click({ clickCount: 2 })
+    expect(await copied('Control+c')).toBe(word)
+  }
 })
 
 test('a click into a link sets the caret, and with Ctrl it opens', async () => {

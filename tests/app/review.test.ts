@@ -186,13 +186,14 @@ test('a search that is cleared leaves the page at the line that was found, which
 
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.evaluate(() => {
-    const [first, last] = [401, 402].map(n => document.getElementById(`rev-utt-${n}`)!)
+    const [first, last] = [2, 402].map(n => document.getElementById(`rev-utt-${n}`)!)
     getSelection()!.setBaseAndExtent(first!, 0, last!, last!.childNodes.length)
   })
   await page.keyboard.press('Control+c')
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
-    '[06:40] Speaker 2: A zebra.\n[06:41] Speaker 3: Line 401.',
-  )
+  const copied = (await page.evaluate(() => navigator.clipboard.readText())).split('\n')
+  // those between them are not drawn
+  expect(copied).toHaveLength(401)
+  expect(copied.slice(-2)).toEqual(['[06:40] Speaker 2: A zebra.', '[06:41] Speaker 3: Line 401.'])
 })
 
 test('a summary is copied with the signs of its lists, and without the colours of the window', async () => {
@@ -213,6 +214,14 @@ test('a summary is copied with the signs of its lists, and without the colours o
   expect(plain).toBe('Key Decisions\n- We agreed to move the launch to May')
   expect(html).toContain('<strong>We agreed to move the launch to May</strong>')
   expect(html).not.toContain('style')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+  const all = await page.evaluate(async () =>
+    (await (await navigator.clipboard.read())[0]!.getType('text/html')).text(),
+  )
+  expect(all).toContain('Key Decisions')
+  // the transcript is on the page, but doesn't show
+  expect(all).not.toContain('old contract')
 })
 
 test('a named speaker is named in every line and in the list of meetings, next time by the first name', async () => {

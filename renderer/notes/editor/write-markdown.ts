@@ -38,12 +38,8 @@ export function bulletOf(list: Node, index: number, marker: string): string {
   return isNumbered(list) ? `${list.attrs.start + index}${marker}` : marker
 }
 
-export function boxOf({ type, attrs }: Node): string {
-  return type.name === 'taskItem' ? `[${attrs.checked ? 'x' : ' '}] ` : ''
-}
-
 export function writeItem(item: Node, bullet: string, style: Style): string {
-  const box = boxOf(item)
+  const box = item.type.name === 'taskItem' ? `[${item.attrs.checked ? 'x' : ' '}] ` : ''
   const indent = ' '.repeat(bullet.length + 1)
   return `${bullet} ${box}${writeBlocks(item.children, style, box ? 'task' : 'item').replace(/\n(?=.)/g, `\n${indent}`)}`
 }

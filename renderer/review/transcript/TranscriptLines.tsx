@@ -57,7 +57,7 @@ export function TranscriptLines({
     const selected = shown.slice(from, isToEnd ? undefined : placeOf(marked.at(-1)) + 1)
     const text = selected.map(({ line }) => {
       const said = (translated && line.translation) || line.text
-      return `[${formatElapsed(line.start)}] ${shownName(lookOf(line.speaker_id).label, t)}: ${said}`
+      return `[${formatElapsed(line.start)}] ${shownName(lookOf(line.speaker_id).label)}: ${said}`
     })
     event.clipboardData?.setData('text/plain', text.join('\n'))
     event.preventDefault()
