@@ -88,6 +88,11 @@ const other = `
   Jag bor i Sverige.
   Москва — столица России.
   Veja um exemplo.`
+cases(
+  'in Chinese',
+  text => cleanForInsert(text, { ...docs, languages: ['zh'] }),
+  '你好，世界！价格是1,000元。',
+)
 cases('in another language', text => cleanForInsert(text, { ...docs, languages: ['de', 'en'] }), other)
 cases(
   'in a language that nobody knows',

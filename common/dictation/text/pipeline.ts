@@ -102,7 +102,11 @@ function localCleanup(
   text = text.replace(/^(?:[\s、。,]|\.(?!\p{L}))+/u, '').replace(/[ \t]+/g, ' ')
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
   if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
-  else if (!hasAsciiWord(text)) text = japanesePunctuation(text)
+  else if (!hasAsciiWord(text)) {
+    // Chinese has a comma of its own
+    if (languages?.includes('zh')) text = text.replace(/(?<=\p{sc=Han}),\s*/gu, '，')
+    text = japanesePunctuation(text)
+  }
   text = text.replace(/,(?=[.!?])/g, '').trim()
   if (isTechnical(category)) return { text, holder }
   const terms = context.dictionary.map(term => term.to)
