@@ -135,6 +135,8 @@ function sessionView(view: PillView, event: SessionChange): PillView {
     case 'done':
       return doneView(view, event)
     case 'failed':
+      // it tells that the recording is kept
+      if (view.phase === 'notice') return view
       return shown(view, { phase: 'error', error: 'failed', hideAt: t + PILL_TIMINGS.error })
     case 'cancelled':
       return hidden(view)

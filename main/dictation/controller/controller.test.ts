@@ -283,7 +283,6 @@ test('a broken socket is replaced by one that gets all the audio, and that one b
 })
 
 test('a speech service that refuses the key is named at once, and the recording is kept', async () => {
-  const told = vi.spyOn(rig.controller.pill, 'notice')
   rig.world.online = false
   rig.api.transcribe.mockRejectedValueOnce(new RouteError('route', 402))
   await rig.begin()
@@ -294,7 +293,7 @@ test('a speech service that refuses the key is named at once, and the recording 
   rig.controller.finish()
   await wait(2000)
   await eventually(() => expect(rig.account.queue.queued).toBe(1))
-  expect(told).toHaveBeenCalledWith('queuedRefused')
+  expect(rig.controller.pill.view.notice).toBe('queuedRefused')
 })
 
 test('speech while offline becomes a note, also behind a clip that the backend refuses', async () => {
