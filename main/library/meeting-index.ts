@@ -13,6 +13,7 @@ type Entries = MeetingIndexEntry[]
 type UserId = string | null
 
 const LEGACY_INDEX = 'meetings-index.json'
+const LIST_NAME = /^meetings-index-.+\.json$/
 /** How many files are read at once when many folders are looked through. */
 const BATCH = 64
 /** Meetings may lie in the save folder itself, below a year, and below a month of it. */
@@ -171,7 +172,11 @@ export class MeetingIndex {
   async #rebuild(copy: Entries, userId: UserId): Promise<Entries> {
     const areGone = await inBatches(copy, row => isGone(row.folder_path))
     const rows = copy.filter((_, i) => !areGone[i])
-    const parents = new Set([this.#saveFolder(), ...copy.map(row => dirname(row.folder_path))])
+    // in older builds all accounts shared the save folder, and only one has kept it
+    const lists = (await readdir(this.#userData).catch(() => [])).filter(name => LIST_NAME.test(name))
+    const others = await inBatches(lists, name => readIndexFile(join(this.#userData, name)))
+    const listedFolders = [...copy, ...others.flatMap(rows => rows ?? [])].map(row => row.folder_path)
+    const parents = new Set([this.#saveFolder(), ...listedFolders.map(dirname)])
     const folders: string[] = []
     for (const parent of parents) folders.push(...(await unlistedFolders(parent, rows)))
     const owner = this.#ownerOf(userId)

@@ -225,6 +225,20 @@ describe('the list', () => {
     expect(await library.recordings.cloud.materializeCloudMeeting({ id: 'm1', date: START })).not.toBe(folder)
   })
 
+  test('comes back from a folder that only another account still saves to', async () => {
+    for (const [user, id] of [
+      ['bert', 'b1'],
+      ['anna', 'a1'],
+    ] as const) {
+      library.recordings.setLibraryUser(user)
+      await save(id)
+    }
+    for (const path of [index('bert'), `${index('bert')}.bak`]) await rm(path, { force: true })
+    library.settings.defaultSavePath = `${profile}/of-bert`
+    library.recordings.setLibraryUser('bert')
+    expect(await listed()).toEqual(['b1'])
+  })
+
   test('keeps its meetings while their disk is away', async () => {
     await save('m1')
     await save('m2')
