@@ -172,7 +172,7 @@ export class MeetingIndex {
   async #rebuild(copy: Entries, userId: UserId): Promise<Entries> {
     const areGone = await inBatches(copy, row => isGone(row.folder_path))
     const rows = copy.filter((_, i) => !areGone[i])
-    // in older builds all accounts shared the save folder, and only one has kept it
+    // in older builds all accounts shared a save folder, which this one may no longer have
     const lists = (await readdir(this.#userData).catch(() => [])).filter(name => LIST_NAME.test(name))
     const others = await inBatches(lists, name => readIndexFile(join(this.#userData, name)))
     const listedFolders = [...copy, ...others.flatMap(rows => rows ?? [])].map(row => row.folder_path)

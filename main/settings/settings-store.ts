@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, rm, stat } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { legacyPrimaryLanguages } from '../../common/languages.ts'
 import { DEFAULT_MODELS } from '../../common/providers.ts'
@@ -88,19 +88,15 @@ const settingsFile = (userData: string) => join(userData, 'pellwyn-settings.json
 const accountFile = (userData: string, userId: string | null) =>
   join(userData, `account-settings-${userId ?? 'anonymous'}.json`)
 
-/** Older builds had one choice for everybody: it stays with the account that was here last. */
+/** Older builds had one choice for everybody. Of several accounts, nobody knows which made it: each chooses anew. */
 async function handOver(userData: string, settings: Record<string, unknown>): Promise<void> {
   const shared = Object.entries(settings).filter(([key]) => ACCOUNT_KEYS.includes(key))
   if (!shared.length) return
-  let last = { userId: '', time: 0 }
-  for (const name of await readdir(userData)) {
-    const userId = /^memory-([\w-]+)\.sqlite/.exec(name)?.[1]
-    const time = userId ? (await stat(join(userData, name))).mtimeMs : 0
-    if (userId && time > last.time) last = { userId, time }
-  }
-  if (!last.userId) return
+  const names = await readdir(userData)
+  const [only, another] = names.flatMap(name => /^memory-([\w-]+)\.sqlite$/.exec(name)?.[1] ?? [])
+  if (!only) return
   const own = Object.fromEntries(shared)
-  await changeJsonFile(accountFile(userData, last.userId), isRecord, stored => ({ ...own, ...stored }))
+  if (!another) await changeJsonFile(accountFile(userData, only), isRecord, stored => ({ ...own, ...stored }))
   for (const [key] of shared) delete settings[key]
 }
 
