@@ -19,7 +19,6 @@ export interface MemoryBridge {
   ready(userId: string | null): boolean
   /** The store as pages see it: without archived entities, with the database's facts and relationships. */
   project(store: VaultStore, options?: { skipExcluded?: boolean }): VaultStore
-  splitLegacyOps(store: VaultStore, ops: readonly VaultOp[]): { identityOps: VaultOp[]; memoryOps: VaultOp[] }
   /** Returns each change with the operation that made it. */
   applyLegacyMemoryOps(
     store: VaultStore,

@@ -57,13 +57,16 @@ test('the memory hears only of operations that took effect, and added ones repor
   const identityChanged = vi.fn()
   const memory: Partial<MemoryBridge> = {
     ready: () => true,
-    splitLegacyOps: (_, ops) => ({ identityOps: [person('Added'), ...ops], memoryOps: [] }),
     applyLegacyMemoryOps: () => [{ op: person('Ben'), line: 'from the database' }],
     identityChanged,
   }
   vault.setMemoryBridge(memory as MemoryBridge)
   const { store, changes } = await vault.applyRouted(
-    [person('Ben'), { op: 'mergeEntities', into: 'Ben', from: 'Ben' }],
+    [
+      { op: 'setFact', subject: 'Added', predicate: 'likes', object: 'tea' },
+      person('Ben'),
+      { op: 'mergeEntities', into: 'Ben', from: 'Ben' },
+    ],
     'chat',
   )
   expect(changes).toEqual(['Upserted person "Ben"', 'from the database'])

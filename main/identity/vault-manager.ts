@@ -1,21 +1,14 @@
 import { join } from 'node:path'
 import { applyVaultOps, VaultDraft } from '../../common/identity/apply-vault-op.ts'
-import { isJobAttribute } from '../../common/identity/entities.ts'
 import type { VaultOp } from '../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
 import { adoptSharedFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { withoutTraces } from './erase-traces.ts'
+import { splitLegacyOps } from './model/split-ops.ts'
 import type { IdentityStore, MemoryBridge } from './ports.ts'
 import { LEGACY_FILE, readVaultFile, removeVaultCopies, vaultFileName, writeVaultFile } from './vault-file.ts'
-
-/** Written to the file while the memory can't be opened, this would be gone once it is open again. */
-function isKeptInMemory(op: VaultOp): boolean {
-  if (op.op === 'setAttribute' || op.op === 'deleteAttribute') return isJobAttribute(op.key)
-  const records = ['setFact', 'deleteFact', 'addRelationship', 'deleteRelationship', 'addNote', 'setNote']
-  return records.includes(op.op)
-}
 
 interface VaultManagerDeps {
   userData: string
@@ -100,13 +93,12 @@ export class VaultManager {
     scope = this.account(),
   ): Promise<{ store: VaultStore; changes: string[]; savedOps: VaultOp[] }> {
     const failure = await this.whenMemoryOpen()
-    if (failure && ops.some(isKeptInMemory)) throw failure
     return this.#locked(scope, async before => {
       const memory = this.bridge(scope)
-      const { identityOps, memoryOps } = memory?.splitLegacyOps(before, ops) ?? {
-        identityOps: ops,
-        memoryOps: [],
-      }
+      const split = splitLegacyOps(before, ops)
+      // written to the file, it would be gone once the memory is open again
+      if (failure && split.memoryOps.length > 0) throw failure
+      const { identityOps, memoryOps } = memory ? split : { identityOps: ops, memoryOps: [] }
       const context = { now: this.nowIso(), source }
       const draft = new VaultDraft(before)
       const applied = identityOps

@@ -74,7 +74,8 @@ test('a damaged database or a strange account id opens nothing, and contacts go 
   expect(Object.keys(store.entities)).toEqual(['person:bob'])
   // the file would keep it, but no page would show it once the memory is open again
   const fact = { op: 'setFact', subject: 'Bob', predicate: 'likes', object: 'tea' } as const
-  await expect(vault.applyEdit([fact])).rejects.toThrow('memory-ann.sqlite')
+  const job = { op: 'upsertEntity', kind: 'person', name: 'Cy', attributes: { role: 'CFO' } } as const
+  for (const op of [fact, job]) await expect(vault.applyEdit([op])).rejects.toThrow('memory-ann.sqlite')
 })
 
 test('a meeting that is deleted while the memory is not open yet is purged', async () => {

@@ -6,7 +6,6 @@ import { startResearch } from '../research/research.ts'
 import { tombstoneKeys } from '../rows/tombstones.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { projectStore } from '../vault/project-store.ts'
-import { splitLegacyOps } from '../vault/split-ops.ts'
 import type { MemoryService } from './memory-service.ts'
 
 /** An open memory as the identity store sees it. */
@@ -14,7 +13,6 @@ export function vaultBridge(memory: MemoryService): MemoryBridge {
   return {
     ready: userId => userId === memory.userId && memory.db.isOpen && memory.migrated,
     project: (store, options) => projectStore(memory.db, store, options),
-    splitLegacyOps,
     applyLegacyMemoryOps: (store, ops, source) => applyLegacyMemoryOps(memory, store, ops, source),
     identityChanged(store, ops) {
       memory.identity.follow(store)

@@ -8,6 +8,7 @@ import { hash64 } from '../../../common/memory/hash64.ts'
 import { itemDedupeKey, relationKey } from '../../../common/memory/keys.ts'
 import { isSingleValuedPredicate, predicateLabel } from '../../../common/memory/predicates.ts'
 import { isText } from '../../../common/values.ts'
+import { employerNamed } from '../../identity/model/split-ops.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -26,7 +27,6 @@ import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } 
 import { addTombstone, hasTombstone, tombstoneItemEvidence, tombstoneRelation } from '../rows/tombstones.ts'
 import { relationText } from '../views/entity-page.ts'
 import { provenanceOf } from './provenance.ts'
-import { employerNamed } from './split-ops.ts'
 
 interface Run {
   db: MemoryDb

@@ -8,6 +8,7 @@ import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { ownValue } from '../../../common/values.ts'
+import { employerNamed } from '../../identity/model/split-ops.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
@@ -23,7 +24,6 @@ import {
   updateRelationRow,
 } from '../rows/relations.ts'
 import { legacyId, provenanceOf } from './provenance.ts'
-import { employerNamed } from './split-ops.ts'
 
 const TAKEN_OVER = 'jobs_taken_over_at'
 

@@ -9,6 +9,7 @@ import {
   openTestMemory,
   TEST_NOW,
 } from '../../../tests/support/memory.ts'
+import { splitLegacyOps } from '../../identity/model/split-ops.ts'
 import { knownContacts } from '../answers/contact-lines.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
@@ -16,7 +17,6 @@ import { memoryStatus } from '../service/status.ts'
 import { applyLegacyMemoryOps } from './apply-ops.ts'
 import { migrateVaultToDb } from './migrate-vault.ts'
 import { projectStore } from './project-store.ts'
-import { splitLegacyOps } from './split-ops.ts'
 import { settleRoles, takeOverCards } from './take-over-jobs.ts'
 
 function olderStore() {
