@@ -1,3 +1,4 @@
+import { isJobAttribute } from '../../common/identity/entities.ts'
 import { normalizeNameKey } from '../../common/identity/name-key.ts'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { distinctValues, isRecord } from '../../common/values.ts'
@@ -18,11 +19,16 @@ export function withoutTraces(store: VaultStore, gone: { id: string; names: read
     if (Array.isArray(value)) return value.some(namesIt)
     return isRecord(value) && (Object.hasOwn(value, gone.id) || Object.values(value).some(namesIt))
   }
-  const entities = Object.values(store.entities).map(entity =>
-    entity.notSameAs?.includes(gone.id)
-      ? { ...entity, notSameAs: entity.notSameAs.filter(id => id !== gone.id) }
-      : entity,
-  )
+  const isFormerEmployer = ([key, value]: [string, unknown]) => isJobAttribute(key) && namesIt(value)
+  const entities = Object.values(store.entities).map(entity => {
+    const attributes = Object.entries(entity.attributes)
+    if (!entity.notSameAs?.includes(gone.id) && !attributes.some(isFormerEmployer)) return entity
+    return {
+      ...entity,
+      notSameAs: entity.notSameAs?.filter(id => id !== gone.id),
+      attributes: Object.fromEntries(attributes.filter(entry => !isFormerEmployer(entry))),
+    }
+  })
   return {
     ...store,
     entities: Object.fromEntries(entities.map(entity => [entity.id, entity])),

@@ -61,7 +61,6 @@ export function splitLegacyOps(
           created.add(normalizeNameKey(op.name))
           for (const job of op.kind === 'person' && !op.another ? jobOf(op) : []) {
             if (isEmployerKey(job.key)) needEmployer(job.value)
-            identityOps.push({ op: 'deleteAttribute', entity: job.entity, key: job.key })
             memoryOps.push(job)
           }
         }

@@ -10,11 +10,10 @@ import { reverseEntityScope } from '../removal/contact-deletion.ts'
 import { restoreRejected } from '../review/apply-decisions.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, itemPatchOf, restoreItemRow, updateItemRow } from '../rows/items.ts'
-import { hasRole } from '../rows/jobs.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
 import { getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
 import { clearItemTombstones, clearRelationTombstones, tombstoneItemEvidence } from '../rows/tombstones.ts'
-import { type RoleChange, readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
+import { readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
 import { restoreWithdrawnChanges } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { rewriteItem } from './items.ts'
@@ -72,7 +71,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
     case 'delete_relation': {
       const row = getRelationRow(db, payload.id)
       if (row) forgetRelation(db, row)
-      returnRoles(ctx, payload.roles)
+      for (const role of payload.roles ?? []) reverse(ctx, role)
       return [row?.from_id, row?.to_id]
     }
     case 'restore_relation':
@@ -84,7 +83,7 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
         for (const line of payload.evidence) insertRow(db, 'evidence', line, 'OR IGNORE')
       }
       clearRelationTombstones(db, payload.row)
-      returnRoles(ctx, payload.roles)
+      for (const role of payload.roles ?? []) reverse(ctx, role)
       return [row.from_id, row.to_id]
     }
     case 'delete_note':
@@ -96,16 +95,6 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
     default:
       return null
   }
-}
-
-/** The roles that went with a job return, unless another one was told since. */
-function returnRoles(ctx: MemoryContext, { left, told }: RoleChange = { left: [] }): void {
-  const { db } = ctx
-  const row = getItemRow(db, told ?? '')
-  if (row) takeBackItem(db, row)
-  const roles = left.map(role => afterMerges(ctx, role))
-  for (const role of roles)
-    if (!hasRole(db, role.subject_id, role.context_org_id)) rewriteItem(ctx, role, itemPatchOf(role))
 }
 
 /** Deletes a new item. The values that it replaced hold again, unless a still newer one has replaced it in turn. */

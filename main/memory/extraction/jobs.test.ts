@@ -221,7 +221,7 @@ test('a second job stands beside the first, and each change can be taken back', 
 test.each(['end_relation', 'create_relation'] as const)(
   'who has two firms has a role in each, answering %s first',
   async first => {
-    const { hold, decide, acceptAll, card, employments } = await follow(OSTRAVA, 'Brix')
+    const { hold, decide, acceptAll, card, employments } = await follow(OSTRAVA, 'Brix', 'Kiefer')
     await hold(
       'one',
       1,
@@ -234,6 +234,15 @@ test.each(['end_relation', 'create_relation'] as const)(
     await acceptAll()
     const jobs = ['owner, Brix, now', `founder, ${OSTRAVA}, 2026-03-01`]
     expect([card(), employments()]).toEqual([{ role: 'owner', org: 'Brix' }, jobs])
+
+    const chairs = { role: 'chairman', known: 'owner' }
+    await hold('two', 5, ['Daniel Novak', 'I chair Brix now', ...works('Daniel Novak', 'Brix', chairs)])
+    await acceptAll()
+    await hold('three', 7, ['Daniel Novak', 'I joined Kiefer', ...works('Daniel Novak', 'Kiefer')])
+    await decide(first)
+    await acceptAll()
+    expect(card()?.org).toBe('Kiefer')
+    expect(employments()).toContain('chairman, Brix, 2026-03-07')
   },
 )
 

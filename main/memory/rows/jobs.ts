@@ -15,7 +15,7 @@ import { addItemEvidence } from './add-evidence.ts'
 import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from './evidence.ts'
 import { insertItem, type NewItem, updateItemRow, VALUE_TIME } from './items.ts'
 import { currentEmployment, currentEmployments, holdsNow, updateRelationRow } from './relations.ts'
-import type { RoleChange } from './undo-records.ts'
+import type { ItemUndo } from './undo-records.ts'
 
 /** For a WHERE clause on items. A "Dr" is shown for want of a role, but belongs to no job. */
 export const IS_ROLE_OR_TITLE = `predicate IN (${ROLE_PREDICATES.map(predicate => `'${predicate}'`).join()})`
@@ -101,29 +101,36 @@ interface Told {
   endedOn: string
 }
 
-/** Before somebody's job ends: the role goes with it if it is the current one. */
-export function leaveJob(db: MemoryDb, job: RelationRow, told: Told): RoleChange {
-  const isCurrent = job.type === 'works_at' && currentEmployment(db, job.from_id)?.id === job.id
-  return { left: isCurrent ? leaveRole(db, job, told) : [] }
+/** Before somebody's job ends: the role goes with it. Answers what brings it back. */
+export function leaveJob(db: MemoryDb, job: RelationRow, told: Told): ItemUndo[] {
+  const isCurrent = currentEmployment(db, job.from_id)?.id === job.id
+  return job.type === 'works_at' ? leaveRole(db, job, told, isCurrent) : []
 }
 
-function leaveRole(db: MemoryDb, job: RelationRow, { toldAt, endedOn }: Told): ItemRow[] {
+/** One that names no employer was held in the current job. */
+function leaveRole(
+  db: MemoryDb,
+  job: RelationRow,
+  { toldAt, endedOn }: Told,
+  isCurrent: boolean,
+): ItemUndo[] {
   const roles = db.all<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ?1 AND ${IS_ROLE} AND (
        (context_org_id = ?2 AND (status = 'active' OR superseded_by IS NOT NULL))
-       OR (context_org_id IS NULL AND status = 'active' AND NOT EXISTS (
+       OR (?4 AND context_org_id IS NULL AND status = 'active' AND NOT EXISTS (
          SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
          WHERE target_type = 'item' AND target_id = items.id AND m.date >= ?3)))
      ORDER BY status = 'active' DESC, ${VALUE_TIME} DESC`,
     job.from_id,
     job.to_id,
     toldAt,
+    isCurrent,
   )
-  updateRelationRow(db, job.id, { role: roles[0]?.object_text ?? job.role })
   const left = roles.filter(({ status }) => status === 'active')
+  updateRelationRow(db, job.id, { role: left[0]?.object_text ?? job.role ?? roles[0]?.object_text })
   const status = isOver(endedOn) ? 'superseded' : 'active'
   for (const { id } of left) updateItemRow(db, id, { status, validTo: endedOn })
-  return left
+  return left.map(row => ({ kind: 'restore_item', payload: { row } }))
 }
 
 /**
@@ -135,16 +142,16 @@ export function startJob(
   job: RelationRow,
   former: RelationRow | undefined,
   { toldAt, evidence = [] }: { toldAt?: string; evidence?: readonly EvidenceRef[] } = {},
-): RoleChange {
+): ItemUndo[] {
   const { type, status, from_id: personId, valid_from: since, valid_to, role } = job
   const isNext = (since ?? '') > today() || currentEmployment(db, personId)?.id === job.id
-  if (type !== 'works_at' || status !== 'active' || valid_to || !isNext) return { left: [] }
+  if (type !== 'works_at' || status !== 'active' || valid_to || !isNext) return []
   const known = currentJob(db, personId)
   const isSame = former?.to_id === job.to_id && known.roleToldAt && known.role === role
   const endedOn = since ?? dayOf(toldAt ?? nowIso())
-  const left = former && !isSame ? leaveRole(db, former, { toldAt, endedOn }) : []
+  const left = former && !isSame ? leaveRole(db, former, { toldAt, endedOn }, true) : []
   updateRelationRow(db, job.id, { role: null })
-  if (!role || hasRole(db, personId, job.to_id)) return { left }
+  if (!role || hasRole(db, personId, job.to_id)) return left
   const item = insertRole(db, {
     origin: job.origin,
     sticky: Boolean(job.sticky),
@@ -160,5 +167,5 @@ export function startJob(
     proposalId: job.proposal_id,
   })
   addItemEvidence(db, item, evidence)
-  return { left, told: item.id }
+  return [{ kind: 'delete_item', payload: { id: item.id } }, ...left]
 }

@@ -61,28 +61,24 @@ export interface RejectionUndo {
   projectLinks: MeetingProjectRow[]
 }
 
-/** What became of somebody's role when their job changed. */
-export interface RoleChange {
-  /** The roles that ended, as they were. */
-  left: ItemRow[]
-  /** The id of the new one. */
-  told?: string
-}
+/** Also reverses what became of somebody's role when their job changed. */
+export type ItemUndo =
+  { kind: 'delete_item'; payload: { id: string } } | { kind: 'restore_item'; payload: { row: ItemRow } }
 
 /** What it takes to reverse a change. The kind names the reversal, not the change. */
 export type UndoRecord =
-  | { kind: 'delete_item' | 'delete_note' | 'restore_note'; payload: { id: string } }
-  | { kind: 'delete_relation'; payload: { id: string; roles?: RoleChange } }
-  | { kind: 'restore_item'; payload: { row: ItemRow } }
+  | ItemUndo
+  | { kind: 'delete_note' | 'restore_note'; payload: { id: string } }
+  | { kind: 'delete_relation'; payload: { id: string; roles?: ItemUndo[] } }
   | {
       kind: 'restore_deleted_item'
       payload: { row: ItemRow; evidence: EvidenceRow[]; proposals?: ProposalRow[] }
     }
   | { kind: 'restore_item_status'; payload: { id: string; status: ItemStatus } }
-  | { kind: 'restore_relation'; payload: { row: RelationRow; roles?: RoleChange } }
+  | { kind: 'restore_relation'; payload: { row: RelationRow; roles?: ItemUndo[] } }
   | {
       kind: 'restore_deleted_relation'
-      payload: { row: RelationRow; evidence: EvidenceRow[]; roles?: RoleChange }
+      payload: { row: RelationRow; evidence: EvidenceRow[]; roles?: ItemUndo[] }
     }
   | { kind: 'entity_scope'; payload: EntityScopeUndo }
   | { kind: 'unmerge'; payload: MergeUndo }
