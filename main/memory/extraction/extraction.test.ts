@@ -16,6 +16,8 @@ import { pendingCompletionIds } from '../rows/proposals.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import { runEntitySummary } from '../summaries/entity-summary.ts'
+import { hubBlocks } from '../views/hub.ts'
+import { projectList } from '../views/projects.ts'
 import { runExtract } from './extract-meeting.ts'
 
 test('hearsay about the user is dropped, what sounds like a past job waits, and a person has no status', async () => {
@@ -794,4 +796,24 @@ test('a promise with a day that the user gave it follows its line to another spe
   expect(db.column(`SELECT subject_id || ' ' || statement || ' ' || due_date FROM items`)).toEqual([
     'person:anna-berg Anna Berg sends the deck 2026-03-20',
   ])
+})
+
+test('in Japanese, what is stored in English for the model is told in the words of the screen', async () => {
+  const memory = await scripted({ uiLanguage: () => 'ja' })
+  const { ctx } = memory
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'サイト' }])
+  await memory.hold(
+    'm1',
+    2,
+    ['Speaker 3', '写真を送ります', ...promise('Speaker 3', 'Speaker 3が写真を送る')],
+    ['高橋さん', '私は部長です', ...fact('高橋さん', 'role', '部長')],
+    ['高橋さん', 'サイトは動いています', ...fact('サイト', 'status', 'active', { kind: 'status' })],
+  )
+  const later = { statement: '高橋さんは本部長になった', known: '部長' }
+  await memory.hold('m2', 3, ['高橋さん', '本部長になりました', ...fact('高橋さん', 'role', '本部長', later)])
+  expect(memory.summaries()).toContain('高橋さんは本部長になった（変更前: 部長）')
+  expect(hubBlocks(ctx.readCtx()).commitments.top).toMatchObject([
+    { statement: '話者3が写真を送る', subjectName: '話者3' },
+  ])
+  expect(projectList(ctx.readCtx())).toMatchObject([{ name: 'サイト', status: '進行中' }])
 })

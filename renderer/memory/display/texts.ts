@@ -6,7 +6,7 @@ import type { TextKey } from '../../texts/dictionary.ts'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { failureReason } from '../../texts/refusal.ts'
 import { formatShortDate } from '../../texts/short-date.ts'
-import { translateNow } from '../../texts/translate.ts'
+import { currentLanguage, translateNow } from '../../texts/translate.ts'
 
 export interface TextWithParams {
   key: TextKey
@@ -111,11 +111,14 @@ export function researchProgressPercent({
 
 type TaskTimes = Pick<ResearchTask, 'createdAt' | 'startedAt' | 'finishedAt'>
 
+/** How the units of a time are written, with what follows each. */
+const UNITS = { en: { h: 'h ', m: 'm ', s: 's' }, ja: { h: '時間', m: '分', s: '秒' } }
+
 /** "59s", "1m 01s", "62m 05s". */
 export function formatTurnElapsed(task: TaskTimes, now: number): string {
   const seconds = elapsedSeconds(task, now)
   if (Number.isNaN(seconds)) return ''
-  return seconds < 60 ? `${seconds}s` : inTwoUnits(seconds, 'm', 's')
+  return seconds < 60 ? `${seconds}${UNITS[currentLanguage()].s}` : inTwoUnits(seconds, 'm', 's')
 }
 
 /** The same, but "1h 02m" from an hour on. */
@@ -129,6 +132,7 @@ function elapsedSeconds({ createdAt, startedAt, finishedAt }: TaskTimes, now: nu
   return Math.max(0, Math.round(elapsed / 1000))
 }
 
-function inTwoUnits(count: number, larger: string, unit: string): string {
-  return `${Math.floor(count / 60)}${larger} ${String(count % 60).padStart(2, '0')}${unit}`
+function inTwoUnits(count: number, larger: 'h' | 'm', unit: 'm' | 's'): string {
+  const units = UNITS[currentLanguage()]
+  return `${Math.floor(count / 60)}${units[larger]}${String(count % 60).padStart(2, '0')}${units[unit].trim()}`
 }
