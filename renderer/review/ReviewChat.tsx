@@ -4,6 +4,7 @@ import { contextLine, type MeetingChatContext } from '../../common/meeting-chat.
 import { withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { isSummaryFinished } from '../../common/summary/summary-text.ts'
 import { MeetingChat } from '../chat/MeetingChat.tsx'
+import { useVault } from '../store/vault.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { isFinalLine } from './transcript/line-numbers.ts'
 
@@ -15,6 +16,7 @@ interface ReviewChatProps {
 
 export function ReviewChat({ meetingId, meeting, onCite }: ReviewChatProps) {
   const t = useTranslate()
+  const profile = useVault().data?.profile
   const getContext = useCallback((): MeetingChatContext => {
     const { metadata, utterances, summary } = meeting
     return {
@@ -22,12 +24,12 @@ export function ReviewChat({ meetingId, meeting, onCite }: ReviewChatProps) {
       title: metadata.title || t('review.untitled'),
       date: metadata.date,
       duration_seconds: metadata.duration_seconds,
-      speakers: withUserAsMe(metadata.speakers, metadata),
+      speakers: withUserAsMe(metadata.speakers, metadata, profile),
       utterances: utterances.filter(isFinalLine).map(contextLine),
       summary: isSummaryFinished(summary) ? summary : null,
       live: false,
     }
-  }, [meetingId, meeting, t])
+  }, [meetingId, meeting, profile, t])
   return (
     <MeetingChat
       live={false}
