@@ -805,7 +805,11 @@ test('in Japanese, what is stored in English for the model is told in the words 
   await memory.hold(
     'm1',
     2,
-    ['Speaker 3', '写真を送ります', ...promise('Speaker 3', 'Speaker 3が写真を送る')],
+    [
+      'Speaker 3',
+      '写真を送ります',
+      ...promise('Speaker 3', 'Speaker 3が写真を送る', { counterparty: 'self' }),
+    ],
     ['高橋さん', '私は部長です', ...fact('高橋さん', 'role', '部長')],
     ['高橋さん', 'サイトは動いています', ...fact('サイト', 'status', 'active', { kind: 'status' })],
   )
