@@ -1,6 +1,6 @@
 /**
- * Where somebody works is a relation, and the role that they have is an item of theirs. A job that is over, or stands
- * beside the current one, keeps the role that was held in it.
+ * Where somebody works is a relation, and the role that they have is an item of theirs, which names the employer if it
+ * was told with the job. A job that is over, or stands beside the current one, keeps the role that was held in it.
  */
 import { isJobAttribute } from '../../../common/identity/entities.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
@@ -29,31 +29,36 @@ interface CurrentJob {
   roleToldAt?: string
 }
 
-/** Everybody's, by person. `skipExcluded`: without what only excluded meetings taught. */
-export function currentJobs(db: MemoryDb, { skipExcluded = false } = {}): ReadonlyMap<string, CurrentJob> {
-  return db.memo(`current-jobs:${skipExcluded}`, () => {
-    const employments = currentEmployments(db, skipExcluded ? RELATION_NOT_EXCLUDED : 'TRUE')
-    const jobs = new Map<string, CurrentJob>()
-    for (const [id, employment] of employments) jobs.set(id, { employment, role: employment.role })
-    // the one to show comes last: what was heard is less than what the user said
-    const roles = db.all<ItemRow>(
-      `SELECT subject_id, predicate, object_text, observed_at, context_org_id FROM items
-       WHERE subject_id IN (SELECT id FROM entity_index WHERE kind = 'person') AND ${IS_ROLE_OR_TITLE}
-       AND object_text IS NOT NULL AND ${holdsNow('items')} AND ${skipExcluded ? ITEM_NOT_EXCLUDED : 'TRUE'}
-       ORDER BY predicate <> 'title', sticky, ${VALUE_TIME}`,
-    )
-    for (const { subject_id: id, predicate, object_text: role, observed_at, context_org_id } of roles) {
-      const employment = employments.get(id)
-      const isElsewhere = employment && context_org_id && context_org_id !== employment.to_id
-      const roleToldAt = predicate === 'title' ? undefined : observed_at
-      if (!isElsewhere) jobs.set(id, { employment, role, roleToldAt })
-    }
-    return jobs
-  })
+interface Known {
+  /** Without what only excluded meetings taught. */
+  skipExcluded?: boolean
 }
 
-export function currentJob(db: MemoryDb, personId: string, known?: { skipExcluded: boolean }): CurrentJob {
-  return currentJobs(db, known).get(personId) ?? { employment: undefined, role: null }
+/** The one to show comes last: what was heard is less than what the user said. */
+const rolesNow = (whose: string, { skipExcluded }: Known) =>
+  `SELECT subject_id, predicate, object_text, observed_at, context_org_id FROM items
+   WHERE subject_id ${whose} AND ${IS_ROLE_OR_TITLE} AND object_text IS NOT NULL AND ${holdsNow('items')}
+   AND ${skipExcluded ? ITEM_NOT_EXCLUDED : 'TRUE'} ORDER BY predicate <> 'title', sticky, ${VALUE_TIME}`
+
+function jobWith(employment: RelationRow | undefined, roles: readonly ItemRow[] = []): CurrentJob {
+  const told = roles.findLast(
+    ({ context_org_id: id }) => !employment || [null, employment.to_id].includes(id),
+  )
+  const roleToldAt = told?.predicate === 'title' ? undefined : told?.observed_at
+  return { employment, role: told?.object_text ?? employment?.role ?? null, roleToldAt }
+}
+
+export function currentJob(db: MemoryDb, personId: string, known: Known = {}): CurrentJob {
+  return jobWith(currentEmployment(db, personId, known), db.all(rolesNow('= ?', known), personId))
+}
+
+/** Everybody's, by person. */
+export function currentJobs(db: MemoryDb, known: Known = {}): ReadonlyMap<string, CurrentJob> {
+  const employments = currentEmployments(db, known.skipExcluded ? RELATION_NOT_EXCLUDED : 'TRUE')
+  const people = `IN (SELECT id FROM entity_index WHERE kind = 'person')`
+  const roles = Map.groupBy(db.all<ItemRow>(rolesNow(people, known)), row => row.subject_id)
+  const ids = new Set([...employments.keys(), ...roles.keys()])
+  return new Map([...ids].map(id => [id, jobWith(employments.get(id), roles.get(id))]))
 }
 
 /** Whether somebody has a role, with that employer, whose end isn't known yet. */
