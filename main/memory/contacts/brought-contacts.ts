@@ -14,10 +14,9 @@ const REFERENCES = [
  */
 export function contactsLeftBy({ db, identity }: MemoryContext, meetingId: string): string[] {
   const { entities, audit } = identity.store
-  const isBrought = ({ createdAt, name }: VaultEntity) => {
-    const first = audit.find(({ at, op }) => at === createdAt && op.op === 'upsertEntity' && op.name === name)
-    return first?.source === 'meeting' && first.op.op === 'upsertEntity' && first.op.meetingId === meetingId
-  }
+  const isBrought = ({ createdAt, name }: VaultEntity) =>
+    audit.find(({ at, op }) => at === createdAt && op.op === 'upsertEntity' && op.name === name)?.source ===
+    'meeting'
   const isReferred = (id: string) =>
     REFERENCES.some(([table, column]) => db.scalar(`SELECT 1 FROM ${table} WHERE ${column} = ? LIMIT 1`, id))
   return Object.values(entities)
