@@ -1,10 +1,9 @@
-import { ArrowLeft } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { pageClass } from '../kit/fields.ts'
-import { IconButton } from '../kit/IconButton.tsx'
+import { BackIconButton } from '../kit/IconButton.tsx'
 import layout from '../kit/layout.module.css'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -18,12 +17,7 @@ export function NeedsSpeakersPage() {
   return (
     <div className={pageClass}>
       <header className={styles.header}>
-        <IconButton
-          data-back
-          icon={ArrowLeft}
-          label={t('common.back')}
-          onClick={() => setCurrentView('home')}
-        />
+        <BackIconButton label={t('common.back')} onClick={() => setCurrentView('home')} />
         <h1>{t('needsSpeakers.title')}</h1>
       </header>
       <p className={styles.text}>{t('needsSpeakers.desc')}</p>

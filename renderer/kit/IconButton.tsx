@@ -1,4 +1,4 @@
-import type { LucideIcon } from 'lucide-react'
+import { ArrowLeft, type LucideIcon } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { Button } from './Button.tsx'
 
@@ -15,4 +15,9 @@ export function IconButton({ icon: Icon, label, iconSize = 15, ...rest }: IconBu
       <Icon size={iconSize} strokeWidth={1.75} aria-hidden />
     </Button>
   )
+}
+
+/** Leads out of a page, and so do the keys and the mouse button for it. */
+export function BackIconButton(props: Omit<IconButtonProps, 'icon'>) {
+  return <IconButton data-back size="icon" icon={ArrowLeft} iconSize={18} {...props} />
 }

@@ -1,10 +1,10 @@
-import { ArrowLeft, Languages } from 'lucide-react'
+import { Languages } from 'lucide-react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
 import { LiveAccessChip } from '../company/access/AccessChips.tsx'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
-import { IconButton } from '../kit/IconButton.tsx'
+import { BackIconButton } from '../kit/IconButton.tsx'
 import { LanguageSelect } from '../kit/languages/LanguageSelect.tsx'
 import layout from '../kit/layout.module.css'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
@@ -39,11 +39,7 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
   const hasTarget = useMeetingStore(store => store.translationTarget !== '')
   return (
     <header className={classNames(styles.header, bridge()?.platform === 'darwin' && styles.besideButtons)}>
-      <IconButton
-        data-back
-        size="icon"
-        icon={ArrowLeft}
-        iconSize={18}
+      <BackIconButton
         label={t('nav.home')}
         className={styles.home}
         onClick={() => useMeetingStore.getState().setCurrentView('home')}

@@ -1,4 +1,4 @@
-import { ArrowLeft, Pencil } from 'lucide-react'
+import { Pencil } from 'lucide-react'
 import { useState } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
@@ -8,7 +8,7 @@ import { VisibilityChip } from '../company/access/VisibilityChip.tsx'
 import { isComposing } from '../kit/behaviour/composing.ts'
 import { useFocusBack } from '../kit/behaviour/focus-back.ts'
 import { inputClass } from '../kit/fields.ts'
-import { IconButton } from '../kit/IconButton.tsx'
+import { BackIconButton, IconButton } from '../kit/IconButton.tsx'
 import layout from '../kit/layout.module.css'
 import { MeetingProjectChip } from '../memory/projects/MeetingProjectChip.tsx'
 import { MinutesExportMenu } from '../minutes/MinutesExportMenu.tsx'
@@ -35,14 +35,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const day = new Date(date)
   return (
     <header className={styles.header}>
-      <IconButton
-        data-back
-        size="icon"
-        icon={ArrowLeft}
-        iconSize={18}
-        label={t('common.back')}
-        onClick={onBack}
-      />
+      <BackIconButton label={t('common.back')} onClick={onBack} />
       <div className={layout.grow}>
         {renaming ? (
           <div key="field" ref={focusBack.field}>

@@ -1,4 +1,3 @@
-import { ArrowLeft } from 'lucide-react'
 import { useAccountEmail } from '../accounts/account-email.ts'
 import { usesLocalServices } from '../bridge/local-services.ts'
 import { DictationSettingsCard } from '../dictation/DictationSettingsCard.tsx'
@@ -6,7 +5,7 @@ import { requestMeetingImport } from '../home/import-request.ts'
 import { Button } from '../kit/Button.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { pageClass } from '../kit/fields.ts'
-import { IconButton } from '../kit/IconButton.tsx'
+import { BackIconButton } from '../kit/IconButton.tsx'
 import { Section, SettingsRow } from '../kit/Section.tsx'
 import { MemorySettings } from '../memory/settings/MemorySettings.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -46,11 +45,7 @@ export function SettingsPage() {
   return (
     <div className={classNames(pageClass, styles.page)}>
       <header className={styles.header}>
-        <IconButton
-          data-back
-          size="icon"
-          icon={ArrowLeft}
-          iconSize={18}
+        <BackIconButton
           label={t('common.back')}
           onClick={() => useMeetingStore.getState().setCurrentView('home')}
         />

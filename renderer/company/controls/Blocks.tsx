@@ -1,7 +1,6 @@
-import { ArrowLeft } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../../kit/Button.tsx'
-import { IconButton } from '../../kit/IconButton.tsx'
+import { BackIconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -23,7 +22,7 @@ export function PageHeader({ title, subtitle, onBack, children }: PageHeaderProp
   const t = useTranslate()
   return (
     <header className={layout.row}>
-      {onBack && <IconButton data-back icon={ArrowLeft} label={t('company.viewer.back')} onClick={onBack} />}
+      {onBack && <BackIconButton label={t('company.viewer.back')} onClick={onBack} />}
       <div className={`${layout.lines} ${layout.grow}`}>
         {title && <h1 className={`${layout.title} ${layout.wrap}`}>{title}</h1>}
         {subtitle && <div className={`${layout.wrap} ${layout.soft}`}>{subtitle}</div>}
