@@ -36,7 +36,7 @@ async function deleteMeeting(id: string): Promise<void> {
   await reloadMeetings()
   const isRemoved = result.success || result.code === 'files_left_behind'
   if (!isRemoved) return showToast(refusalText('failures.deleteMeeting', result), 'error')
-  if (!result.success) showToast(failureReason(result), 'error')
+  if (!result.success) showToast(failureReason(result))
   const { selectedMeetingId, setSelectedMeetingId } = useMeetingStore.getState()
   if (selectedMeetingId === id) setSelectedMeetingId(null)
 }

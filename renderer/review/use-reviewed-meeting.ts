@@ -29,6 +29,10 @@ export function useReviewedMeeting(meetingId: string | null): {
     const pellwyn = bridge()
     const ends = [
       pellwyn?.sync.onRecordings(reload),
+      // one whose folder was deleted comes back
+      pellwyn?.sync.onPulled(() => {
+        if (!useReview.getState().meeting) reload()
+      }),
       pellwyn?.sync.onUpdated(event => {
         void reloadMeetings()
         if ((event as { ids?: string[] } | null)?.ids?.includes(meetingId)) reload()
