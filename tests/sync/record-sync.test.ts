@@ -127,6 +127,20 @@ test('two edits of a contact are united, and a merge takes an edit of the merged
   for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0 })
 })
 
+test.each([true, false])('of two opposite marks that somebody came, the later one holds: %s', async came => {
+  const { a, b } = await twoDevices()
+  const mark = { op: 'setPersonMeetingAttendance', person: 'person:maria', meetingId: 'm' } as const
+  await a.editContacts({ ...mark, attending: !came })
+  await nextMillisecond()
+  await b.editContacts({ ...mark, attending: came })
+  await inTurn(a, b, a)
+  for (const { vault } of [a, b])
+    expect((await vault.getStore()).entities['person:maria']).toMatchObject({
+      attendedMeetingIds: came ? ['m'] : [],
+      notAttendedMeetingIds: came ? [] : ['m'],
+    })
+})
+
 test('what was corrected about a contact stays corrected when another device has edited it', async () => {
   const { a, b } = await twoDevices()
   const attending = (isThere: boolean) =>

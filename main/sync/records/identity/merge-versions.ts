@@ -30,9 +30,16 @@ export function mergeEntityVersions(a: VaultEntity, b: VaultEntity, origin?: Vau
     ...(older.mergedFrom ?? []).filter(({ id }) => !formerIds.has(id)),
   ]
   const isOlderBorn = Date.parse(older.createdAt) < (Date.parse(newer.createdAt) || Infinity)
+  const united = { ...newer, ...mergeLists(newer, older) }
+  const there = united.attendedMeetingIds
+  // where one device was told that somebody came to a meeting and the other the opposite, the later one holds
+  const absent = united.notAttendedMeetingIds?.filter(
+    id => !there?.includes(id) || first.notAttendedMeetingIds?.includes(id),
+  )
   return deepCopy({
-    ...newer,
-    ...mergeLists(newer, older),
+    ...united,
+    ...(there && { attendedMeetingIds: there.filter(id => !absent?.includes(id)) }),
+    ...(absent && { notAttendedMeetingIds: absent }),
     ...mergeAttributes(newer, older),
     aliases: union(newer.aliases, [...older.aliases, older.name]).filter(alias => alias !== newer.name),
     notes: mergeNotes(newer.notes, older.notes),
