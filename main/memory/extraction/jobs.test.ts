@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { endRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { submitNote } from '../notes/notes.ts'
 import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
@@ -245,6 +246,17 @@ test.each(['end_relation', 'create_relation'] as const)(
     expect(employments()).toContain('chairman, Brix, 2026-03-07')
   },
 )
+
+test('who left one of two firms is asked about a promotion at the other', async () => {
+  const { ctx, db, hold, summaries, decide, card } = await follow(OSTRAVA, 'Brix')
+  await hold('one', 1, SALES, ['Daniel Novak', 'I advise Brix', ...works('Daniel Novak', 'Brix')])
+  await decide('create_relation')
+  await decide('end_relation', { action: 'reject' })
+  await endRelation(ctx, { id: db.scalar<string>(`SELECT id FROM relations WHERE to_id = 'org:brix'`)! })
+  expect(card()).toEqual({ role: 'sales manager', org: OSTRAVA })
+  await hold('two', 5, ['Daniel Novak', NEWS, ...director({ known: 'sales manager' })])
+  expect(summaries()).toEqual(['Daniel Novak role: managing director (was sales manager)'])
+})
 
 test.each([
   ['relations', { ...director()[1], evidence: [{ u: 1, quote: 'managing director now' }] }],

@@ -4,6 +4,7 @@ import { runExtract } from '../extraction/extract-meeting.ts'
 import { runNoteExtraction } from '../notes/note-extraction.ts'
 import { runNoteSuggestions } from '../notes/suggestions/suggest.ts'
 import { runEntitySummary } from '../summaries/entity-summary.ts'
+import { settleRoles } from '../vault/take-over-jobs.ts'
 import { runEmbed, runEmbedItems } from '../vectors/embed-jobs.ts'
 import { reconcile } from './reconcile.ts'
 import { runPurge, runRetentionSweep } from './removal-jobs.ts'
@@ -17,6 +18,8 @@ export async function runJob(ctx: MemoryContext, { kind, payload }: Job): Promis
     case 'index':
       return runIndex(ctx, payload)
     case 'extract':
+      // the model is shown them: of two jobs the other one may be the current one by now
+      settleRoles(ctx.db)
       return runExtract(ctx, payload.meetingId, payload.backfill)
     case 'note-extract':
       return runNoteExtraction(ctx, payload.noteId)
