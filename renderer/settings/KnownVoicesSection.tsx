@@ -5,6 +5,7 @@ import { Button } from '../kit/Button.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { showToast } from '../kit/toast.ts'
+import { shownName } from '../speakers/shown-name.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { refusalText } from '../texts/refusal.ts'
 
@@ -25,7 +26,7 @@ export function KnownVoicesSection() {
       {voices?.map(({ name, entityId, isMe, sampleCount }) => (
         <SettingsRow
           key={entityId ?? name}
-          title={isMe ? `${name} (${t('settings.voicesYou')})` : name}
+          title={isMe ? `${shownName(name)} (${t('settings.voicesYou')})` : name}
           description={t('settings.voicesSampleCount', { n: sampleCount })}
         >
           {/* by person where there is one: two people may share a name */}
