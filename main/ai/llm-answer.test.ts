@@ -16,6 +16,8 @@ function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => v
     settings: { getApiKey: async () => 'key-123' },
     backend: { proxyAvailable: () => false, getSupabaseBearer: async () => '' },
   })
+  const used = vi.fn()
+  gateway.used.add(used)
   const body = { stream, max_tokens: 32, messages: [] }
   const answer = askModel(
     gateway,
@@ -24,6 +26,7 @@ function ask(stream: boolean, replies: Response[], onDelta?: (text: string) => v
   )
   return {
     answer,
+    used,
     budgets: () => fetch.mock.calls.map(([, init]) => JSON.parse(String(init?.body)).max_tokens),
   }
 }
@@ -101,8 +104,10 @@ test.each([
 test('a model that has no more room leaves its first answer as the one to judge', async () => {
   const tooMuch = () =>
     Response.json({ error: { code: 400, message: 'max_tokens is too large' } }, { status: 400 })
-  const { answer } = ask(false, [whole(PARTIAL, 'length'), tooMuch()])
+  const cut = whole(PARTIAL, 'length', { usage: { cost: 0.5 } })
+  const { answer, used } = ask(false, [cut, tooMuch()])
   await expect(answer).rejects.toMatchObject({ code: 'llm_incomplete' })
+  expect(used).toHaveBeenCalledWith(expect.objectContaining({ usage: expect.objectContaining({ usd: 0.5 }) }))
   // only thoughts: the caller may ask again without them
   expect((await ask(false, [whole('', 'length'), tooMuch()], undefined, true).answer).text).toBe('')
   expect((await ask(false, [whole('', 'length'), whole('', 'length')], undefined, true).answer).text).toBe('')

@@ -44,32 +44,21 @@ interface Answer {
   isCut: boolean
 }
 
-/** Every answer of a language model comes through here, and so does its cost. */
+/**
+ * Every answer of a language model comes through here, and so does its cost.
+ *
+ * Only a whole answer is returned. One that was cut by its limit, or is empty, is asked for once more with more room.
+ * What a reader has watched so far stays and says that it was cut.
+ */
 export async function askModel(
   gateway: LlmGateway,
   post: ChatPost,
   options: AskOptions = {},
 ): Promise<{ text: string; usage: LlmUsage }> {
-  const { task, ref = null, byo } = post
-  const start = Date.now()
-  const answer = await wholeAnswer(gateway, post, options)
-  const usage = usageOf(answer.usage, {
-    ttftMs: answer.firstPieceAt === null ? null : answer.firstPieceAt - start,
-    totalMs: Math.max(0, Date.now() - start),
-    tier: byo || answer.namesTier ? LLM_TASK_TIERS[task] : 'legacy',
-  })
-  gateway.used.tell({ task, ref, usage })
-  return { text: answer.text, usage }
-}
-
-/**
- * Only a whole answer is returned. One that was cut by its limit, or is empty, is asked for once more with more room.
- * What a reader has watched so far stays and says that it was cut.
- */
-async function wholeAnswer(gateway: LlmGateway, post: ChatPost, options: AskOptions): Promise<Answer> {
   const isUsable = ({ isCut, text }: Answer) => !isCut && (options.mayBeEmpty || text.trim())
   const wasWatched = ({ firstPieceAt, text }: Answer) =>
     options.onDelta && firstPieceAt !== null && text.trim()
+  const start = Date.now()
   let answer = await read(gateway, post, options)
   if (!isUsable(answer) && !wasWatched(answer)) {
     const room = Math.min(MOST_SECOND_TOKENS, Math.max(LEAST_SECOND_TOKENS, post.body.max_tokens * 4))
@@ -78,10 +67,21 @@ async function wholeAnswer(gateway: LlmGateway, post: ChatPost, options: AskOpti
     )
     if (second) answer = { ...second, usage: addUsage(answer.usage, second.usage) }
   }
+
+  const { task, ref = null, byo } = post
+  const { text, isCut, firstPieceAt, namesTier } = answer
+  const usage = usageOf(answer.usage, {
+    ttftMs: firstPieceAt === null ? null : firstPieceAt - start,
+    totalMs: Math.max(0, Date.now() - start),
+    tier: byo || namesTier ? LLM_TASK_TIERS[task] : 'legacy',
+  })
+  // one that is of no use costs as much
+  gateway.used.tell({ task, ref, usage })
+
   // a model that spent all of its room on thinking has said nothing, which some callers know how to mend
-  if (isUsable(answer) || (options.mayBeEmpty && !answer.text.trim())) return answer
-  if (wasWatched(answer)) return { ...answer, text: markedAsCut(answer.text) }
-  throw incomplete(answer.isCut ? 'The answer reached its limit.' : 'No content in LLM response')
+  if (isUsable(answer) || (options.mayBeEmpty && !text.trim())) return { text, usage }
+  if (wasWatched(answer)) return { text: markedAsCut(text), usage }
+  throw incomplete(isCut ? 'The answer reached its limit.' : 'No content in LLM response')
 }
 
 /** A small model refuses more room than it has. Then the first answer tells what is wrong. */
