@@ -40,7 +40,7 @@ function copyOf(node: Node, range: Range): Node[] {
   }
   if (!(node instanceof HTMLElement)) return []
   const { display, userSelect } = getComputedStyle(node)
-  if (display === 'none' || userSelect === 'none') return []
+  if ((display !== 'contents' && !node.checkVisibility()) || userSelect === 'none') return []
   if (node instanceof HTMLInputElement)
     return node.type === 'checkbox' ? [new Text(node.checked ? '☑ ' : '☐ ')] : []
   const content = [...node.childNodes].flatMap(child => copyOf(child, range))

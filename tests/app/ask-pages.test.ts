@@ -195,6 +195,21 @@ test('people are mentioned and created from the composer, and added in the dialo
   await button('Back').click()
 })
 
+test('Japanese: a name that was converted opens the menu', async () => {
+  const { page } = app
+  await editVault(page, [{ op: 'upsertEntity', kind: 'person', name: '田中 美咲' }])
+  await composer().fill('')
+  const keys = await page.context().newCDPSession(page)
+  await keys.send('Input.imeSetComposition', { text: '明日＠たなか', selectionStart: 6, selectionEnd: 6 })
+  // while the user chooses how a word is written, the caret stands before it
+  await keys.send('Input.imeSetComposition', { text: '明日＠田中', selectionStart: 0, selectionEnd: 0 })
+  await keys.send('Input.insertText', { text: '明日＠田中' })
+  await page.getByRole('option', { name: '田中 美咲', selected: true }).waitFor()
+  await composer().press('Enter')
+  expect(await composer().inputValue()).toBe('明日@田中 美咲 ')
+  await composer().fill('')
+})
+
 test('speech is added to the text of the add dialog, and closing it releases the microphone', async () => {
   const streams = await plugInMicrophone()
   await button('Add a contact').click()

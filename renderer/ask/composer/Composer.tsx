@@ -1,5 +1,5 @@
 import { ArrowUp } from 'lucide-react'
-import { type Ref, useImperativeHandle, useMemo, useRef } from 'react'
+import { type Ref, type SyntheticEvent, useImperativeHandle, useMemo, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
@@ -55,6 +55,10 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
     notify({ text: t('mention.created', { name }), shownMs: 5000 })
   }
 
+  /** The Enter that sends fires this too, while the field still holds the sent text. */
+  const takeCaret = ({ currentTarget: { selectionStart } }: SyntheticEvent<HTMLInputElement>) =>
+    setDraft(({ text }) => ({ text, caret: selectionStart ?? 0 }))
+
   function send() {
     if (!canSend) return
     onAsk(draft.text)
@@ -77,10 +81,9 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
           onChange={({ target: { value, selectionStart } }) =>
             setDraft({ text: value, caret: selectionStart ?? 0 })
           }
-          // also fires with the Enter that sends, while the field still holds the sent text
-          onSelect={({ currentTarget: { selectionStart } }) =>
-            setDraft(({ text }) => ({ text, caret: selectionStart ?? 0 }))
-          }
+          onSelect={takeCaret}
+          // while a word is converted, the caret stands before it
+          onCompositionEnd={takeCaret}
           onKeyDown={event => {
             if (!isComposing(event) && !menu.takeKey(event) && event.key === 'Enter') send()
           }}

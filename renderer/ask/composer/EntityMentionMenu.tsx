@@ -53,7 +53,7 @@ export function useMentionMenu(
   }
 
   const fieldProps: ComponentProps<'input'> = open
-    ? { ...list.fieldProps, role: undefined, 'aria-expanded': undefined }
+    ? { ...list.fieldProps, role: undefined, spellCheck: undefined, 'aria-expanded': undefined }
     : {}
   return { open, candidates, list, choose, takeKey, fieldProps }
 }
