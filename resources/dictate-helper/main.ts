@@ -13,7 +13,7 @@ import { messageOf } from '../../common/values.ts'
 import { surviveFailedPrints } from '../../platform/printing.ts'
 import { sharedConnection } from '../../platform/x11/connection.ts'
 import { Accessibility } from './accessibility.ts'
-import { activeApp, activeWindow } from './active-app.ts'
+import { type ActiveApp, activeApp, activeWindow } from './active-app.ts'
 import { watchEdits } from './edit-watch.ts'
 import type { Field } from './field.ts'
 import { Keyboard } from './keyboard.ts'
@@ -30,7 +30,12 @@ const emit = (event: DictationHelperEvent) => void process.stdout.write(`${JSON.
 
 const x = sharedConnection()
 /** What we typed last into a window, until the user types or clicks there: then the caret may be elsewhere. */
-const typed = new Map<number, string>()
+const typed = new Map<number, { pid: number; text: string }>()
+/** A window's id may have been that of another program's. */
+const typedInto = ({ window, pid }: ActiveApp): string | undefined => {
+  const last = typed.get(window)
+  return last?.pid === pid ? last.text : undefined
+}
 const keyboard = new Keyboard(x, emit, () => typed.size > 0 && typed.delete(activeWindow(x)))
 const accessibility = new Accessibility()
 const paster = new Paster(x, keyboard)
@@ -52,22 +57,23 @@ async function obey(command: DictationHelperCommand): Promise<void> {
       // X11 asks for none
       return emit({ evt: 'permissions', microphone: 'granted', inputMonitoring: true, accessibility: true })
     case 'context': {
-      const { pid, ...app } = activeApp(x)
-      const { window } = app
+      const active = activeApp(x)
+      const pasted = typedInto(active)
+      const { pid, ...app } = active
       const context = {
         evt: 'context',
         id: command.id,
         ...app,
         before: '',
         secure: false,
-        focused: window !== 0,
+        focused: app.window !== 0,
         host: null,
       } as const
       emit({ ...context, fieldFollows: true })
       const field = await accessibility.focusedField(pid, CONTEXT_SEARCH_MS)
-      const around = field && (await surroundings(field, typed.get(window)))
+      const around = field && (await surroundings(field, pasted))
       const isKnown = field?.isReadable || field?.isSheet || field?.secure
-      const before = isKnown ? around?.before : typed.get(window)
+      const before = isKnown ? around?.before : pasted
       return emit({ ...context, secure: field?.secure ?? false, ...around, before: before ?? '' })
     }
     case 'selection': {
@@ -110,7 +116,7 @@ async function insert(
   { id, text, target, ...place }: { id: number; text: string } & InsertPlace,
   signal: AbortSignal,
 ) {
-  let window = 0
+  let into: ActiveApp | undefined
   let inserted = text
   // the text is no correction of the last one
   observation.abort()
@@ -119,7 +125,7 @@ async function insert(
     active === (place.window ?? active) && !(place.since && (await keyboard.caretMovedSince(place.since)))
   const result = await paster
     .paste(signal, isHere, async app => {
-      window = app.window
+      into = app
       if ((target && app.bundleId !== target) || !(await isHere(app.window))) return 'noField'
       let field = await accessibility.focusedField(app.pid)
       if (field?.isSheet) {
@@ -136,8 +142,10 @@ async function insert(
       return { text: whole, isField: field?.isTerminal ? undefined : field?.editable }
     })
     .catch(() => 'appError' as const)
-  if (result === 'pasted' || result === 'unverified')
-    typed.set(window, ((typed.get(window) ?? '') + inserted).slice(-BEFORE_CARET_CHARS))
+  if (into && (result === 'pasted' || result === 'unverified')) {
+    const whole = (typedInto(into) ?? '') + inserted
+    typed.set(into.window, { pid: into.pid, text: whole.slice(-BEFORE_CARET_CHARS) })
+  }
   emit(
     result === 'pasted' || result === 'unverified'
       ? { evt: 'inserted', id, result }

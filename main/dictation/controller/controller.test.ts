@@ -626,6 +626,14 @@ test('a slow rewrite is still typed, and saved in place of the instruction when 
   await eventually(() => expect([rig.typed(), rig.notes]).toEqual([['Rewritten\n'], ['Rewritten\n']]))
 })
 
+test('a selection that a busy program tells only when asked again is rewritten', async () => {
+  await rig.begin('command', {}, 1000)
+  await rig.select(null)
+  await rig.hear('make it shorter')
+  await rig.select('some text')
+  expect([rig.typed(), rig.api.command.mock.lastCall?.[0].selection]).toEqual([[], 'some text'])
+})
+
 test.each([
   ['a selection that is unreadable', (text: string | null) => rig.select(text, true), []],
   ['a helper that does not tell', () => wait(1500), []],

@@ -68,8 +68,10 @@ async function runCommand(
 ): Promise<InsertResult> {
   const { ports, pill, requests } = engine
   const { run } = active
-  const { text, unreadable } = (await active.selection) ?? { text: null }
-  const selection = text ?? ''
+  let selected = await active.selection
+  // a busy program tells late, and the instruction must not be typed over what is selected
+  if (!selected?.unreadable && !selected?.text?.trim()) selected = await requests.readSelection()
+  const selection = selected.text ?? ''
   // the user may have cancelled during any of the waits
   run.signal.throwIfAborted()
   const type = (written: string) => {
@@ -78,7 +80,7 @@ async function runCommand(
     return insertViaHelper(engine, active, written)
   }
 
-  if (unreadable) {
+  if (selected.unreadable) {
     active.keepPill = true
     pill.notice('selectionUnreadable')
     return 'ok'
