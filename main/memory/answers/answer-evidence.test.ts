@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
-import { fact, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
 import { splitLegacyOps } from '../../identity/model/split-ops.ts'
 import { decideProposal } from '../review/proposals.ts'
@@ -172,6 +172,22 @@ test.each([
     expect(['9 June', '900'].map(newestOf)).toEqual(['29 June', '1,250'])
   },
 )
+
+test('a promise that was moved stands beside the line that tells its former day', async () => {
+  const { ctx, hold } = await scripted()
+  const drawings = { object: 'the drawings', due: '2026-03-13' }
+  const moved = { commitment: 'C1', owner: 'Greta', statement: 'The drawings', due: '2026-03-27' }
+  await hold('one', 1, [
+    'Greta',
+    'You get the site plan on the thirteenth.',
+    ...promise('Greta', 'Draw it', drawings),
+  ])
+  await hold('two', 2, ['Greta', 'I am ill, so it takes two more weeks.', 'reminders', moved])
+  const request = { requestId: 'r1', question: 'What happens on the thirteenth?', messages: [] }
+  const { items, passages } = await gatherAnswerEvidence(ctx, request, new AbortController().signal)
+  expect(items).toMatchObject([{ dueDate: '2026-03-27' }])
+  expect(passages.map(({ meetingId }) => meetingId)).toEqual(['one', 'two'])
+})
 
 test.each([
   [{ statement: 'It costs 4,500', origin: 'user_stated' }, /It costs 4,500 .*user stated/],

@@ -9,40 +9,43 @@ import { passageFromSegment, segmentAt } from '../search/passages/segment-rows.t
 const LINES_BEFORE = 2
 const LINES_AFTER = 1
 
-/** For each item that no passage shows being said: the lines in which it first was, so that an answer can cite them. */
+/** The lines in which each item was said first and last, as far as the passages lack them, so that an answer can cite them. */
 export function itemSources(
   db: MemoryDb,
   items: readonly MemoryItem[],
   passages: readonly Passage[],
 ): Passage[] {
   const sources: Passage[] = []
+  const isShown = (said: Moment) => [...passages, ...sources].some(passage => isSaidIn(said, passage))
   for (const { evidence } of items) {
     const moments = evidence
       .flatMap(({ meetingId, meetingDate, startSec }) =>
         meetingId && startSec !== null ? { meetingId, meetingDate, startSec } : [],
       )
       .sort((a, b) => newestFirst(b.meetingDate, a.meetingDate))
-    const [said] = moments
-    const isShown = moments.some(moment =>
-      [...passages, ...sources].some(passage => isSaidIn(moment, passage)),
-    )
-    if (!said || isShown) continue
-    const meeting = getMeetingRow(db, said.meetingId)
-    const segment = meeting && !meeting.excluded ? segmentAt(db, said.meetingId, said.startSec) : undefined
-    if (segment)
-      sources.push({
-        ...passageFromSegment(db, segment, meeting, '', 0, ['item']),
-        text: linesAround(segment.text, said.startSec),
-        transcript: segment.text,
-      })
+    const [first, last] = [moments[0], moments.at(-1)]
+    // what was said last may tell another day
+    for (const said of moments.some(isShown) ? [last] : [first, last]) {
+      if (!said || isShown(said)) continue
+      const meeting = getMeetingRow(db, said.meetingId)
+      const segment = meeting && !meeting.excluded && segmentAt(db, said.meetingId, said.startSec)
+      if (segment)
+        sources.push({
+          ...passageFromSegment(db, segment, meeting, '', 0, ['item']),
+          text: linesAround(segment.text, said.startSec),
+          transcript: segment.text,
+        })
+    }
   }
   return sources
 }
 
+type Moment = Pick<EvidenceRef, 'meetingId' | 'startSec'>
+
 const SAME_MOMENT_SEC = 0.001
 
 export function isSaidIn(
-  { meetingId, startSec }: Pick<EvidenceRef, 'meetingId' | 'startSec'>,
+  { meetingId, startSec }: Moment,
   passage: Pick<Passage, 'meetingId' | 'startSec' | 'endSec'>,
 ): boolean {
   return (

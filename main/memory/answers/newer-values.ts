@@ -1,7 +1,6 @@
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { Passage } from '../../../common/memory/search.ts'
-import { distinctById } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { ItemRow } from '../db/row-types.ts'
@@ -35,26 +34,38 @@ export function newerPassages(read: Read, passages: readonly Passage[]): Passage
   return withNewerValues(read, [], passages).passages.slice(passages.length)
 }
 
-/** `supersededBy` names what replaced an item, or will once the user agrees. */
-function withSuccessors(read: Read, items: readonly MemoryItem[], passages: readonly Passage[]) {
+/** `supersededBy` names what replaced an item, or will once the user agrees: that one is "pending". */
+function withSuccessors(
+  read: Read,
+  items: readonly MemoryItem[],
+  passages: readonly Passage[],
+): MemoryItem[] {
   const waiting = waitingReplacements(read)
-  const withLater = (item: MemoryItem, passed: string[] = []): MemoryItem[] => {
+  const asked = new Set(Array.from(waiting.values(), ({ byItemId }) => byItemId))
+  const known = new Map<string, MemoryItem>()
+  const found = [...items, ...changedIn(read, passages, waiting.keys())]
+  for (const item of found) {
+    if (known.has(item.id)) continue
     const change = waiting.get(item.id)
     const next = newestAfter(read, item.id) ?? (change && replacement(read, item, change))
-    if (!next || passed.includes(next.id)) return [item]
-    return [{ ...item, supersededBy: next.id }, ...withLater(next, [...passed, item.id])]
+    const { id, status, supersededBy } = item
+    known.set(id, {
+      ...item,
+      status: asked.has(id) ? 'pending' : status,
+      supersededBy: next?.id ?? supersededBy,
+    })
+    if (next) found.push(next)
   }
-  const known = distinctById([...items, ...changedIn(read, passages, waiting.keys())])
-  const all = known.flatMap(item => withLater(item))
-  // what waits to replace another may be stored already
-  return distinctById([...all, ...all.filter(({ status }) => status === 'pending')])
+  return [...known.values()]
 }
 
-/** What was said there and has changed since, or was corrected or confirmed by the user. */
+/** What was said there and may have changed since: it was replaced, the user corrected it, or it may be due on another day. */
 function changedIn({ db, names }: Read, passages: readonly Passage[], waiting: Iterable<string>) {
   return db
     .all<ItemRow>(
-      `SELECT * FROM items WHERE (status IN ('superseded', 'retracted') OR superseded_by IS NOT NULL OR origin = 'user_stated' OR id IN ${ID_LIST})
+      `SELECT * FROM items WHERE (status IN ('superseded', 'retracted') OR superseded_by IS NOT NULL OR origin = 'user_stated' OR id IN ${ID_LIST}
+         OR (due_date IS NOT NULL AND EXISTS (
+           SELECT 1 FROM evidence WHERE target_type = 'item' AND target_id = items.id AND meeting_id <> source_meeting_id)))
        AND id IN (SELECT target_id FROM evidence WHERE target_type = 'item' AND meeting_id IN ${ID_LIST})`,
       idList(waiting),
       idList(passages.map(({ meetingId }) => meetingId)),
@@ -103,7 +114,7 @@ function newestAfter({ db, names }: Read, id: string): MemoryItem | undefined {
 function replacement({ db, names }: Read, former: MemoryItem, change: ProposalChange): MemoryItem {
   const { changeId, byItemId, item, evidence } = change
   const stored = getItemRow(db, byItemId ?? '')
-  if (stored) return { ...itemView(db, stored, names), status: 'pending' }
+  if (stored) return itemView(db, stored, names)
   const { subjectId, predicate } = former
   return { ...former, ...item, subjectId, predicate, id: changeId, status: 'pending', evidence }
 }
