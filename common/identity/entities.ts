@@ -43,7 +43,7 @@ export function createEntity(
   context: VaultOpContext,
   kind: VaultEntityKind,
 ): VaultEntity {
-  const entity = newEntity(freeId(store, entityIdFor(kind, name)), kind, name, context.now)
+  const entity = newEntity(newEntityId(store, kind, name), kind, name, context.now)
   addMeetingId(entity, context.meetingId)
   store.entities[entity.id] = entity
   return entity
@@ -96,7 +96,8 @@ function newEntity(id: string, kind: VaultEntityKind, name: string, now: string)
 }
 
 /** "A.B" and "A B" are two names with one slug. A merged-away id stays taken, since unmerging brings it back. */
-function freeId(store: VaultStore, wanted: string): string {
+export function newEntityId(store: VaultStore, kind: VaultEntityKind, name: string): string {
+  const wanted = entityIdFor(kind, name)
   let id = wanted
   for (let n = 2; resolveEntityId(store, id) !== null; n++) id = `${wanted}-${n}`
   return id

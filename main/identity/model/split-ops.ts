@@ -1,4 +1,9 @@
-import { isJobAttribute, JOB_ATTRIBUTES, resolveEntity } from '../../../common/identity/entities.ts'
+import {
+  isJobAttribute,
+  JOB_ATTRIBUTES,
+  newEntityId,
+  resolveEntity,
+} from '../../../common/identity/entities.ts'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { canonicalRelationType } from '../../../common/identity/relations.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
@@ -59,7 +64,8 @@ export function splitLegacyOps(
         // Created with its own kind, so a later operation of this list must not create it as a person.
         if (op.op === 'upsertEntity' && typeof op.name === 'string') {
           created.add(normalizeNameKey(op.name))
-          for (const job of op.kind === 'person' && !op.another ? jobOf(op) : []) {
+          const entity = op.another ? newEntityId(store, op.kind, op.name) : op.name
+          for (const job of op.kind === 'person' ? jobOf(entity, op.attributes) : []) {
             if (isEmployerKey(job.key)) needEmployer(job.value)
             memoryOps.push(job)
           }
@@ -74,9 +80,9 @@ export function splitLegacyOps(
 const isEmployerKey = (key: string) => JOB_ATTRIBUTES.org.some(each => each === key)
 
 /** The job that a contact is created with, as operations of its own. */
-const jobOf = ({ name, attributes }: VaultOpOf<'upsertEntity'>): Array<VaultOpOf<'setAttribute'>> =>
+const jobOf = (entity: string, attributes?: object | null): Array<VaultOpOf<'setAttribute'>> =>
   Object.entries(attributes ?? {}).flatMap(([key, value]) =>
-    isJobAttribute(key) && typeof value === 'string' ? { op: 'setAttribute', entity: name, key, value } : [],
+    isJobAttribute(key) && typeof value === 'string' ? { op: 'setAttribute', entity, key, value } : [],
   )
 
 /** Never a person, who may share the name: Anna Berg is also known as "Berg", and so is a company. */
