@@ -60,7 +60,7 @@ const router: Router = new Router(
     ...shareRoutes(blobs, userId => mayShareOutside(accounts, userId)),
     ...liveRoutes(accounts),
     ...sharingPageRoutes(),
-    ...languageModelRoutes(values.control, relay, request => accounts.requireAccount(request)),
+    ...languageModelRoutes(values.control, relay, accounts),
     ...speechKeyRoutes(accounts, relay),
     ...speech.routes,
     ...dictationRoutes(accounts, relay, transcribeFile),

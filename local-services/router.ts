@@ -6,6 +6,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { sleep } from '../common/timers.ts'
+import { fieldsOf, parseJson } from '../common/values.ts'
 import { isSameUser } from './same-user.ts'
 
 interface RouteContext {
@@ -53,10 +54,38 @@ interface LoggedRequest {
 export class HttpError extends Error {
   readonly status: number
 
-  constructor(status: number, body: string) {
-    super(body)
+  constructor(status: number, body: string | object) {
+    super(typeof body === 'string' ? body : JSON.stringify(body))
     this.status = status
   }
+}
+
+type Answers<Context> = Record<
+  `${Route['method']} /${string}`,
+  (request: Request, context: Context) => Response | Promise<Response>
+>
+
+/** By method and path. */
+export function routesOf(answers: Answers<RouteContext>): Route[] {
+  return Object.entries(answers).map(([address, answer]) => {
+    const [method, path] = address.split(' ') as [Route['method'], string]
+    return { method, path, answer }
+  })
+}
+
+/** Likewise, for signed-in accounts alone. */
+export function signedInRoutes<Account>(
+  { accountOf }: { accountOf: (request: Request) => Account | null },
+  answers: Answers<RouteContext & { account: Account }>,
+): Route[] {
+  const guarded = Object.entries(answers).map(([address, answer]): [string, Route['answer']] => [
+    address,
+    (request, context) => {
+      const account = accountOf(request)
+      return account ? answer(request, { ...context, account }) : json({ error: 'unauthorized' }, 401)
+    },
+  ])
+  return routesOf(Object.fromEntries(guarded))
 }
 
 const LOGGED_REQUESTS = 2000
@@ -258,6 +287,11 @@ function matchPath(pattern: string, path: string): Record<string, string> | null
     else if (segment !== given[i]) return null
   }
   return params
+}
+
+/** Of a JSON object; any other body has none. */
+export async function fieldsIn(request: Request): Promise<Record<string, unknown>> {
+  return fieldsOf(parseJson(await request.text()))
 }
 
 export function json(value: unknown, status = 200, headers: Record<string, string> = {}): Response {

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { promisify } from 'node:util'
 import { sameAddress } from '../../common/auth.ts'
-import { HttpError } from '../router.ts'
 import { inTransaction, keepCopy, openDatabase, removeCopies } from './database.ts'
 
 export interface Account {
@@ -69,12 +68,6 @@ export class Accounts {
   accountOf = (request: Request): Account | null => {
     const session = this.#sessionOf(request)
     return session ? this.#account('SELECT user_id FROM sessions WHERE id = ?', session) : null
-  }
-
-  requireAccount(request: Request): Account {
-    const account = this.accountOf(request)
-    if (!account) throw new HttpError(401, '{"error":"unauthorized"}')
-    return account
   }
 
   /** Null when the address is taken. */

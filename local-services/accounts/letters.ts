@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { openOutside } from '../../platform/outside.ts'
 import type { Route } from '../router.ts'
 import { json } from '../router.ts'
 
@@ -20,23 +20,11 @@ export class Letters {
 
   send(letter: Letter): void {
     if (this.#waiting) this.#waiting.push(letter)
-    else openInBrowser(letter.link)
+    else openOutside(letter.link)
   }
 
   routes(): Route[] {
     const waiting = this.#waiting
     return waiting ? [{ method: 'GET', path: '/control/letters', answer: () => json(waiting) }] : []
   }
-}
-
-function openInBrowser(address: string): void {
-  const [program, ...args] =
-    process.platform === 'darwin'
-      ? ['open']
-      : process.platform === 'win32'
-        ? ['rundll32', 'url.dll,FileProtocolHandler']
-        : ['xdg-open']
-  const child = spawn(program as string, [...args, address], { detached: true, stdio: 'ignore' })
-  child.on('error', error => console.error(`The browser could not be opened: ${error.message}`))
-  child.unref()
 }

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { stripTypeScriptTypes } from 'node:module'
 import { join } from 'node:path'
 import { PASSWORD_MIN_CHARS } from '../../common/auth.ts'
-import type { Route } from '../router.ts'
+import { type Route, routesOf } from '../router.ts'
 import { type PageTexts, pageTexts } from './page-texts.ts'
 
 /** What a browser may load, by its place in this project; scripts arrive without their types. */
@@ -11,11 +11,11 @@ const SCRIPTS = '/source/local-services/accounts/pages'
 
 /** The pages that the application opens in the user's browser. */
 export function pageRoutes(): Route[] {
-  return [
-    { method: 'GET', path: '/app/desktop-link', answer: desktopLinkPage },
-    { method: 'GET', path: '/reset', answer: resetPage },
-    { method: 'GET', path: '/source/*', answer: (_, { params }) => sourceFile(params.rest ?? '') },
-  ]
+  return routesOf({
+    'GET /app/desktop-link': desktopLinkPage,
+    'GET /reset': resetPage,
+    'GET /source/*': (_, { params }) => sourceFile(params.rest ?? ''),
+  })
 }
 
 export function authorizePage(request: Request, url: URL): Response {

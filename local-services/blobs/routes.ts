@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import { basename } from 'node:path'
 import { Readable } from 'node:stream'
 import { isRecord, parseJson } from '../../common/values.ts'
-import { json, type Route } from '../router.ts'
+import { json, type Route, routesOf } from '../router.ts'
 import type { BlobStore, Grant, StoredBlob } from './blob-store.ts'
 
 const PATHNAME = /^[\w-]+(\/[\w-][\w.-]*)+$/
@@ -24,9 +24,8 @@ export function uploadGrantRoute(
     if (typeof pathname !== 'string' || !PATHNAME.test(pathname)) return json({ error: 'bad_request' }, 400)
     const payload = parseJson(String(clientPayload))
     const jwt = isRecord(payload) && /^[\w.-]+$/.test(String(payload.jwt)) ? payload.jwt : ''
-    const account = store.access.accountOf(
-      new Request(request.url, { headers: { Authorization: `Bearer ${jwt}` } }),
-    )
+    const signed = new Request(request.url, { headers: { Authorization: `Bearer ${jwt}` } })
+    const account = store.access.accountOf(signed)
     if (!account) return json({ error: 'unauthorized' }, 401)
     const clientToken = mayWrite(account.id, pathname) && store.grant(account.id, pathname)
     return clientToken
@@ -86,24 +85,16 @@ export function blobRoutes(store: BlobStore): Route[] {
     return publish(grant, files, origin)
   })
 
-  return [
-    { method: 'POST', path: '/blob-api/mpu', answer: multipart },
-    {
-      method: 'PUT',
-      path: '/blob-api/',
-      answer: granted(async (grant, request, origin) =>
-        publish(grant, [await store.writePart(await request.arrayBuffer())], origin),
-      ),
+  return routesOf({
+    'POST /blob-api/mpu': multipart,
+    'PUT /blob-api/': granted(async (grant, request, origin) =>
+      publish(grant, [await store.writePart(await request.arrayBuffer())], origin),
+    ),
+    'GET /blobs/*': (request, { url }) => {
+      const blob = store.findByUrl(url.href)
+      return blob ? serve(blob, request.headers.get('range')) : refuse(404, 'not_found', 'Blob not found')
     },
-    {
-      method: 'GET',
-      path: '/blobs/*',
-      answer: (request, { url }) => {
-        const blob = store.findByUrl(url.href)
-        return blob ? serve(blob, request.headers.get('range')) : refuse(404, 'not_found', 'Blob not found')
-      },
-    },
-  ]
+  })
 }
 
 function serve({ path, size }: StoredBlob, range: string | null): Response {

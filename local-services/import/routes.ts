@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { fieldsOf, messageOf, parseJson } from '../../common/values.ts'
+import { messageOf } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { BlobStore, StoredBlob } from '../blobs/blob-store.ts'
 import { uploadGrantRoute } from '../blobs/routes.ts'
-import { HttpError, json, type Route } from '../router.ts'
+import { fieldsIn, HttpError, json, type Route, signedInRoutes } from '../router.ts'
 import { linesOf, type SpokenLine } from '../speech/files/lines.ts'
 import type { FileTranscriber } from '../speech/files/transcribe-file.ts'
 
@@ -20,11 +20,7 @@ const isTemporary = (userId: string, pathname: string) =>
   pathname.startsWith(`transcribe-tmp/${userId.toLowerCase()}/`)
 
 /** A file is uploaded to the blob store, transcribed from there as a polled job, and deleted. */
-export function importRoutes(
-  accounts: Pick<Accounts, 'requireAccount'>,
-  blobs: BlobStore,
-  transcribe: FileTranscriber,
-): Route[] {
+export function importRoutes(accounts: Accounts, blobs: BlobStore, transcribe: FileTranscriber): Route[] {
   const jobs = new Map<string, { userId: string; state: JobState }>()
 
   async function run(id: string, blob: StoredBlob, locale: unknown): Promise<void> {
@@ -42,24 +38,23 @@ export function importRoutes(
     setTimeout(() => jobs.delete(id), KEEP_RESULT_MS).unref()
   }
 
-  const answer: Route['answer'] = async request => {
-    const userId = accounts.requireAccount(request).id
-    const body = parseJson(await request.text())
-    const { action, blobUrl, locale, job: jobId } = fieldsOf(body)
-    if (action === 'poll') {
-      const job = jobs.get(String(jobId))
-      return job?.userId === userId ? json(job.state) : json({ error: 'unknown_job' }, 400)
-    }
-    const blob = blobs.findByUrl(String(blobUrl))
-    if (!blob || !isTemporary(userId, blob.pathname)) return json({ error: 'bad_blob_url' }, 400)
-    if (action === 'discard') return blobs.remove(blob).then(() => json({}))
-    if (action !== 'start') return json({ error: 'bad_request' }, 400)
-    const job = randomUUID()
-    void run(job, blob, locale)
-    return json({ job })
-  }
   return [
     uploadGrantRoute(blobs, '/api/import/tmp-upload', isTemporary),
-    { method: 'POST', path: '/api/import/transcribe-url', answer },
+    ...signedInRoutes(accounts, {
+      'POST /api/import/transcribe-url': async (request, { account: { id: userId } }) => {
+        const { action, blobUrl, locale, job: jobId } = await fieldsIn(request)
+        if (action === 'poll') {
+          const job = jobs.get(String(jobId))
+          return job?.userId === userId ? json(job.state) : json({ error: 'unknown_job' }, 400)
+        }
+        const blob = blobs.findByUrl(String(blobUrl))
+        if (!blob || !isTemporary(userId, blob.pathname)) return json({ error: 'bad_blob_url' }, 400)
+        if (action === 'discard') return blobs.remove(blob).then(() => json({}))
+        if (action !== 'start') return json({ error: 'bad_request' }, 400)
+        const job = randomUUID()
+        void run(job, blob, locale)
+        return json({ job })
+      },
+    }),
   ]
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout } from 'node:timers/promises'
 import type { Relay } from '../relay/relay.ts'
-import { HttpError, json, type Route } from '../router.ts'
+import { HttpError, json, type Route, routesOf, signedInRoutes } from '../router.ts'
 import { EMBEDDING_MODEL, embed } from './embeddings.ts'
 import { type ChatBody, modelRequest, readChatBody, usageFigures } from './model-request.ts'
 import { replyForms } from './reply-forms.ts'
@@ -17,7 +17,7 @@ const PIECE_MS = 10
 export function languageModelRoutes(
   control: boolean | undefined,
   relay: Pick<Relay, 'model'>,
-  authenticate: (request: Request) => unknown,
+  accounts: { accountOf: (request: Request) => unknown },
 ): Route[] {
   const scripted = scriptedReplies()
 
@@ -42,60 +42,46 @@ export function languageModelRoutes(
     return { model: script?.model, vectors, usage }
   }
 
-  const backend: Route[] = [
-    {
-      method: 'POST',
-      path: '/api/llm/chat',
-      answer: async request => {
-        authenticate(request)
-        const tier = request.headers.get('X-Tavrine-Tier')
-        const headers: Record<string, string> = tier ? { 'X-Tavrine-Tier-Served': tier } : {}
-        if (!relay.model) return chat(request, headers)
-        const reply = await relay.model.chat((await request.json()) as ChatBody, tier ?? '')
-        const type = reply.headers.get('Content-Type') ?? 'application/json'
-        return new Response(reply.body, { headers: { ...headers, 'Content-Type': type } })
-      },
+  const backend = signedInRoutes(accounts, {
+    'POST /api/llm/chat': async request => {
+      const tier = request.headers.get('X-Tavrine-Tier')
+      const headers: Record<string, string> = tier ? { 'X-Tavrine-Tier-Served': tier } : {}
+      if (!relay.model) return chat(request, headers)
+      const reply = await relay.model.chat((await request.json()) as ChatBody, tier ?? '')
+      const type = reply.headers.get('Content-Type') ?? 'application/json'
+      return new Response(reply.body, { headers: { ...headers, 'Content-Type': type } })
     },
-    {
-      method: 'POST',
-      path: '/api/llm/embed',
-      answer: async request => {
-        authenticate(request)
-        const { inputs } = (await request.json()) as { inputs?: unknown }
-        const {
-          model = EMBEDDING_MODEL,
-          vectors,
-          usage,
-        } = relay.model ? await relay.model.embed(textsOf(inputs)) : embedByRules(inputs)
-        return json({ model, dims: vectors[0]?.length ?? 0, vectors: vectors.map(asBase64), usage })
-      },
+    'POST /api/llm/embed': async request => {
+      const { inputs } = (await request.json()) as { inputs?: unknown }
+      const {
+        model = EMBEDDING_MODEL,
+        vectors,
+        usage,
+      } = relay.model ? await relay.model.embed(textsOf(inputs)) : embedByRules(inputs)
+      return json({ model, dims: vectors[0]?.length ?? 0, vectors: vectors.map(asBase64), usage })
     },
-  ]
-  const gateway: Route[] = [
-    { method: 'POST', path: '/models/api/v1/chat/completions', answer: withAnyKey(request => chat(request)) },
-    {
-      method: 'POST',
-      path: '/models/api/v1/embeddings',
-      answer: withAnyKey(async request => {
-        const body = (await request.json()) as { model?: string; input?: unknown; encoding_format?: string }
-        if ('dimensions' in body) return json({ error: 'The dimensions are fixed.' }, 400)
-        const { model = body.model, vectors, usage } = embedByRules(body.input)
-        const data = vectors.map((vector, index) => ({
-          object: 'embedding',
-          index,
-          embedding: body.encoding_format === 'base64' ? asBase64(vector) : vector,
-        }))
-        return json({ object: 'list', model, data, usage })
-      }),
-    },
-  ]
+  })
+  const gateway = routesOf({
+    'POST /models/api/v1/chat/completions': withAnyKey(request => chat(request)),
+    'POST /models/api/v1/embeddings': withAnyKey(async request => {
+      const body = (await request.json()) as { model?: string; input?: unknown; encoding_format?: string }
+      if ('dimensions' in body) return json({ error: 'The dimensions are fixed.' }, 400)
+      const { model = body.model, vectors, usage } = embedByRules(body.input)
+      const data = vectors.map((vector, index) => ({
+        object: 'embedding',
+        index,
+        embedding: body.encoding_format === 'base64' ? asBase64(vector) : vector,
+      }))
+      return json({ object: 'list', model, data, usage })
+    }),
+  })
   return control ? [...backend, ...gateway, ...scripted.routes] : backend
 }
 
 function textsOf(input: unknown): string[] {
   const texts = [input].flat()
   if (texts.every(text => typeof text === 'string')) return texts
-  throw new HttpError(400, '{"error":"Only texts can be embedded."}')
+  throw new HttpError(400, { error: 'Only texts can be embedded.' })
 }
 
 function asBase64(vector: number[]): string {

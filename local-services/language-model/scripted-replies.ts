@@ -1,4 +1,4 @@
-import { json, type Route } from '../router.ts'
+import { json, routesOf } from '../router.ts'
 
 /** What a test wants answered once in place of the next reply. */
 export interface ScriptedReply {
@@ -29,26 +29,18 @@ export function scriptedReplies() {
       const index = waiting.findIndex(reply => !reply.for || names.includes(reply.for))
       return index < 0 ? undefined : waiting.splice(index, 1)[0]
     },
-    routes: [
-      {
-        method: 'POST',
-        path: '/control/model-replies',
-        answer: async request => {
-          waiting.push((await request.json()) as ScriptedReply)
-          return json({})
-        },
+    routes: routesOf({
+      'POST /control/model-replies': async request => {
+        waiting.push((await request.json()) as ScriptedReply)
+        return json({})
       },
-      {
-        method: 'POST',
-        path: '/control/model-replies/release',
-        answer: () => {
-          // also those that nobody has asked for yet
-          for (const reply of waiting) reply.held = false
-          hold.resolve()
-          hold = Promise.withResolvers()
-          return json({})
-        },
+      'POST /control/model-replies/release': () => {
+        // also those that nobody has asked for yet
+        for (const reply of waiting) reply.held = false
+        hold.resolve()
+        hold = Promise.withResolvers()
+        return json({})
       },
-    ] satisfies Route[],
+    }),
   }
 }

@@ -18,5 +18,5 @@ export function withStandInNotice(text: string): string {
 /** For what rules can't do, such as translating or rewriting. */
 export function needsModel(): HttpError {
   const message = 'This needs a real language model. Enter a key in Settings under “Your own API keys”.'
-  return new HttpError(501, JSON.stringify({ error: { code: 'needs_model', message } }))
+  return new HttpError(501, { error: { code: 'needs_model', message } })
 }

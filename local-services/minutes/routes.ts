@@ -6,7 +6,7 @@ import {
 } from '../../common/minutes.ts'
 import { isRecord, parseJson } from '../../common/values.ts'
 import type { Accounts } from '../accounts/accounts.ts'
-import { json, type Route } from '../router.ts'
+import { json, type Route, signedInRoutes } from '../router.ts'
 import { type Outline, outlineOf } from './outline.ts'
 
 /** Their libraries are big, so each is loaded when it is first asked for. */
@@ -26,23 +26,23 @@ const FORMATS: Record<MinutesFormat, { type: string; render: (outline: Outline) 
   },
 }
 
-export function minutesRoutes(accounts: Pick<Accounts, 'requireAccount'>): Route[] {
-  const answer: Route['answer'] = async request => {
-    accounts.requireAccount(request)
-    const text = await request.text()
-    if (Buffer.byteLength(text) > MINUTES_MAX_BODY_BYTES) return json({ error: 'too_large' }, 413)
-    const body = parseJson(text)
-    if (!isMinutesRequest(body)) return json({ error: 'bad_request' }, 400)
-    const { type, render } = FORMATS[body.format]
-    try {
-      // it proposes no name: the application's own is as good
-      return new Response(await render(outlineOf(body)), { headers: { 'Content-Type': type } })
-    } catch (error) {
-      console.error('The minutes could not be made:', error)
-      return json({ error: 'failed' }, 500)
-    }
-  }
-  return [{ method: 'POST', path: '/api/minutes/export', answer }]
+export function minutesRoutes(accounts: Accounts): Route[] {
+  return signedInRoutes(accounts, {
+    'POST /api/minutes/export': async request => {
+      const text = await request.text()
+      if (Buffer.byteLength(text) > MINUTES_MAX_BODY_BYTES) return json({ error: 'too_large' }, 413)
+      const body = parseJson(text)
+      if (!isMinutesRequest(body)) return json({ error: 'bad_request' }, 400)
+      const { type, render } = FORMATS[body.format]
+      try {
+        // it proposes no name: the application's own is as good
+        return new Response(await render(outlineOf(body)), { headers: { 'Content-Type': type } })
+      } catch (error) {
+        console.error('The minutes could not be made:', error)
+        return json({ error: 'failed' }, 500)
+      }
+    },
+  })
 }
 
 function isMinutesRequest(body: unknown): body is MinutesExportRequest {

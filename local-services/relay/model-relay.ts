@@ -55,7 +55,7 @@ export class ModelRelay {
     const { text: written, finish, error } = readCompletion(fieldsOf(answer))
     const text = withoutThoughts(written)
     if (error || !text.trim() || finish === 'length' || finish === 'content_filter')
-      throw new HttpError(502, JSON.stringify({ error: 'The model gave no complete answer.' }))
+      throw new HttpError(502, { error: 'The model gave no complete answer.' })
     return text
   }
 

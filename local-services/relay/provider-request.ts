@@ -13,7 +13,7 @@ export async function providerRequest(
   const headers = new Headers(init.headers)
   if (key) headers.set('Authorization', `${scheme} ${key}`)
   const reply = await fetch(url, { ...init, headers }).catch(() => {
-    throw new HttpError(502, JSON.stringify({ error: `${new URL(url).host} can't be reached.` }))
+    throw new HttpError(502, { error: `${new URL(url).host} can't be reached.` })
   })
   if (reply.ok) return reply
   const text = await reply.text()

@@ -1,7 +1,7 @@
 import { isSealedEnvelope } from '../../common/share.ts'
 import { parseJson } from '../../common/values.ts'
 import type { BlobStore } from '../blobs/blob-store.ts'
-import { json, type Route } from '../router.ts'
+import { json, type Route, routesOf, signedInRoutes } from '../router.ts'
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS shares (
@@ -16,49 +16,46 @@ export function shareRoutes(
   blobs: BlobStore,
   mayShareOutside: (userId: string) => boolean = () => true,
 ): Route[] {
-  const { database, accountOf } = blobs.access
+  const { database } = blobs.access
   database.exec(SCHEMA)
   const find = (id = '') => database.prepare('SELECT * FROM shares WHERE id = ?').get(id)
   const refuse = (status: number, error: string) => json({ error }, status, NO_CACHE)
 
-  const publish: Route['answer'] = async request => {
-    const account = accountOf(request)
-    if (!account) return refuse(401, 'unauthorized')
-    if (!mayShareOutside(account.id)) return refuse(403, 'external_share_disabled')
-    const text = await request.text()
-    if (text.length > MAX_ENVELOPE_CHARS) return refuse(413, 'too_large')
-    const envelope = parseJson(text)
-    if (!isSealedEnvelope(envelope) || !/^[0-9a-f-]{36}$/.test(String(envelope.id)))
-      return refuse(400, 'bad_request')
-    const { id, expires_at = null } = envelope
-    if (expires_at !== null && Number.isNaN(Date.parse(expires_at))) return refuse(400, 'bad_expiry')
-    if ((find(id)?.user_id ?? account.id) !== account.id) return refuse(403, 'forbidden')
-    database
-      .prepare('INSERT OR REPLACE INTO shares VALUES (?, ?, ?, ?)')
-      .run(id, account.id, text, expires_at)
-    return json({ id })
-  }
-  const read: Route['answer'] = (_, { params }) => {
-    const share = find(params.id)
-    if (!share) return refuse(404, 'not_found')
-    if (Date.parse(String(share.expires_at)) <= Date.now()) return refuse(410, 'expired')
-    return new Response(String(share.envelope), {
-      headers: { 'Content-Type': 'application/json', ...NO_CACHE },
-    })
-  }
-  const revoke: Route['answer'] = async (request, { params: { id = '' } }) => {
-    const account = accountOf(request)
-    if (!account) return refuse(401, 'unauthorized')
-    const share = find(id)
-    if (!share) return refuse(404, 'not_found')
-    if (share.user_id !== account.id) return refuse(403, 'forbidden')
-    database.prepare('DELETE FROM shares WHERE id = ?').run(id)
-    for (const blob of blobs.list(account.id, `shares/${id}/`)) await blobs.remove(blob)
-    return json({ ok: true })
-  }
   return [
-    { method: 'POST', path: '/api/share', answer: publish },
-    { method: 'GET', path: '/api/share/:id', answer: read },
-    { method: 'DELETE', path: '/api/share/:id', answer: revoke },
+    ...routesOf({
+      'GET /api/share/:id': (_, { params }) => {
+        const share = find(params.id)
+        if (!share) return refuse(404, 'not_found')
+        if (Date.parse(String(share.expires_at)) <= Date.now()) return refuse(410, 'expired')
+        return new Response(String(share.envelope), {
+          headers: { 'Content-Type': 'application/json', ...NO_CACHE },
+        })
+      },
+    }),
+    ...signedInRoutes(blobs.access, {
+      'POST /api/share': async (request, { account }) => {
+        if (!mayShareOutside(account.id)) return refuse(403, 'external_share_disabled')
+        const text = await request.text()
+        if (text.length > MAX_ENVELOPE_CHARS) return refuse(413, 'too_large')
+        const envelope = parseJson(text)
+        if (!isSealedEnvelope(envelope) || !/^[0-9a-f-]{36}$/.test(String(envelope.id)))
+          return refuse(400, 'bad_request')
+        const { id, expires_at = null } = envelope
+        if (expires_at !== null && Number.isNaN(Date.parse(expires_at))) return refuse(400, 'bad_expiry')
+        if ((find(id)?.user_id ?? account.id) !== account.id) return refuse(403, 'forbidden')
+        database
+          .prepare('INSERT OR REPLACE INTO shares VALUES (?, ?, ?, ?)')
+          .run(id, account.id, text, expires_at)
+        return json({ id })
+      },
+      'DELETE /api/share/:id': async (_, { account, params: { id = '' } }) => {
+        const share = find(id)
+        if (!share) return refuse(404, 'not_found')
+        if (share.user_id !== account.id) return refuse(403, 'forbidden')
+        database.prepare('DELETE FROM shares WHERE id = ?').run(id)
+        for (const blob of blobs.list(account.id, `shares/${id}/`)) await blobs.remove(blob)
+        return json({ ok: true })
+      },
+    }),
   ]
 }

@@ -1,4 +1,4 @@
-import { json, type Route } from '../router.ts'
+import { json, type Route, routesOf } from '../router.ts'
 
 /** What a test asks the speech service to do wrong. Refused connections are ordered at "/control/faults". */
 export interface SpeechFault {
@@ -26,17 +26,13 @@ export function speechFaults(applyNow: (fault: SpeechFault) => void): {
       if (fault?.times !== undefined && --fault.times <= 0) waiting.shift()
       return fault
     },
-    routes: [
-      {
-        method: 'POST',
-        path: '/control/speech-faults',
-        answer: async request => {
-          const fault = (await request.json()) as SpeechFault
-          if (fault.now) applyNow(fault)
-          else waiting.push(fault)
-          return json({})
-        },
+    routes: routesOf({
+      'POST /control/speech-faults': async request => {
+        const fault = (await request.json()) as SpeechFault
+        if (fault.now) applyNow(fault)
+        else waiting.push(fault)
+        return json({})
       },
-    ],
+    }),
   }
 }

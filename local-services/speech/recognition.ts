@@ -17,6 +17,13 @@ export interface Token {
   is_stand_in?: boolean
 }
 
+export function textOf(tokens: readonly Token[]): string {
+  return tokens
+    .map(token => token.text)
+    .join('')
+    .trim()
+}
+
 /** What a recogniser has to say after some more sound. All times count from the connection's first byte. */
 export interface Heard {
   /** New final tokens, then the whole present guess. */

@@ -1,4 +1,4 @@
-import { json, type Route } from '../router.ts'
+import { json, type Route, routesOf } from '../router.ts'
 import { BYTES_PER_MS, type Heard, type Recogniser, type Token } from './recognition.ts'
 
 /** What a test lets somebody say, whatever the sound holds. */
@@ -23,18 +23,14 @@ export function scriptedWords(): { take: (engine: Engine) => ScriptedWords[] | u
   const waiting: Record<Engine, ScriptedWords[][]> = { main: [], backup: [], file: [] }
   return {
     take: engine => waiting[engine].shift(),
-    routes: [
-      {
-        method: 'POST',
-        path: '/control/speech-scripts',
-        answer: async (request, { url }) => {
-          const asked = url.searchParams.get('engine')
-          const engine = asked === 'backup' || asked === 'file' ? asked : 'main'
-          waiting[engine].push((await request.json()) as ScriptedWords[])
-          return json({})
-        },
+    routes: routesOf({
+      'POST /control/speech-scripts': async (request, { url }) => {
+        const asked = url.searchParams.get('engine')
+        const engine = asked === 'backup' || asked === 'file' ? asked : 'main'
+        waiting[engine].push((await request.json()) as ScriptedWords[])
+        return json({})
       },
-    ],
+    }),
   }
 }
 

@@ -1,40 +1,28 @@
 import { DAY_MS } from '../../common/clock.ts'
-import type { Accounts } from '../accounts/accounts.ts'
+import type { Account, Accounts } from '../accounts/accounts.ts'
 import type { Relay } from '../relay/relay.ts'
-import { HttpError, json, type Route, type SocketRoute } from '../router.ts'
+import { HttpError, json, type Route, type SocketRoute, signedInRoutes } from '../router.ts'
 
 /** Longer than a meeting, since a client that can't get a new key reconnects with the last one. */
 const KEY_LIFETIME_MS = DAY_MS
 const PURPOSE = 'speech'
 
 /** A key for a speech socket: the real provider's with a relay, else one that opens the local sockets. */
-export async function issueSpeechKey(accounts: Accounts, relay: Relay, request: Request): Promise<string> {
-  const account = accounts.requireAccount(request)
+export async function issueSpeechKey(accounts: Accounts, relay: Relay, account: Account): Promise<string> {
   return relay.speech?.temporaryKey() ?? accounts.issueToken(account, PURPOSE, KEY_LIFETIME_MS)
 }
 
 export function speechKeyRoutes(accounts: Accounts, relay: Relay): Route[] {
-  return [
-    {
-      method: 'POST',
-      path: '/api/token/soniox',
-      answer: async request => json({ token: await issueSpeechKey(accounts, relay, request) }),
+  return signedInRoutes(accounts, {
+    'POST /api/token/soniox': async (_, { account }) =>
+      json({ token: await issueSpeechKey(accounts, relay, account) }),
+    'POST /api/token/stt-backup': async (_, { account }) => {
+      // the rough recogniser here must not go on with what the real service has begun
+      if (relay.speech && !relay.backupSpeech) throw new HttpError(404, { error: 'no_backup' })
+      const grant = await relay.backupSpeech?.grant()
+      return json(grant ?? { token: accounts.issueToken(account, PURPOSE, KEY_LIFETIME_MS) })
     },
-    {
-      method: 'POST',
-      path: '/api/token/stt-backup',
-      answer: async request => {
-        const account = accounts.requireAccount(request)
-        // the rough recogniser here must not go on with what the real service has begun
-        if (relay.speech && !relay.backupSpeech) throw new HttpError(404, '{"error":"no_backup"}')
-        return json(
-          (await relay.backupSpeech?.grant()) ?? {
-            token: accounts.issueToken(account, PURPOSE, KEY_LIFETIME_MS),
-          },
-        )
-      },
-    },
-  ]
+  })
 }
 
 /** `anyKey` lets tests play a user's own key. */

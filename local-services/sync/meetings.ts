@@ -1,8 +1,7 @@
-import { isRecord, parseJson } from '../../common/values.ts'
 import type { BlobStore } from '../blobs/blob-store.ts'
 import { uploadGrantRoute } from '../blobs/routes.ts'
 import { tableRoutes } from '../database/tables.ts'
-import { json, type Route } from '../router.ts'
+import { fieldsIn, json, type Route, signedInRoutes } from '../router.ts'
 
 /** The cloud's copies of the meetings; what is private in them arrives sealed. */
 const SCHEMA = `
@@ -28,19 +27,18 @@ export function meetingRoutes(blobs: BlobStore): Route[] {
       undefined
     )
   }
-  const deleteObjects: Route['answer'] = async request => {
-    const account = access.accountOf(request)
-    if (!account) return json({ error: 'unauthorized' }, 401)
-    const body = parseJson(await request.text())
-    if (!isRecord(body) || !Array.isArray(body.urls)) return json({ error: 'bad_request' }, 400)
-    const found = body.urls.flatMap(url => blobs.findByUrl(String(url)) ?? [])
-    if (found.some(({ userId }) => userId !== account.id)) return json({ error: 'forbidden' }, 403)
-    for (const blob of found) await blobs.remove(blob)
-    return json({ deleted: found.length })
-  }
   return [
     ...tableRoutes(access, 'meetings'),
     uploadGrantRoute(blobs, '/api/share/upload', mayWrite),
-    { method: 'POST', path: '/api/blob/delete', answer: deleteObjects },
+    ...signedInRoutes(access, {
+      'POST /api/blob/delete': async (request, { account }) => {
+        const { urls } = await fieldsIn(request)
+        if (!Array.isArray(urls)) return json({ error: 'bad_request' }, 400)
+        const found = urls.flatMap(url => blobs.findByUrl(String(url)) ?? [])
+        if (found.some(({ userId }) => userId !== account.id)) return json({ error: 'forbidden' }, 403)
+        for (const blob of found) await blobs.remove(blob)
+        return json({ deleted: found.length })
+      },
+    }),
   ]
 }

@@ -1,20 +1,11 @@
 import type { Accounts } from '../accounts/accounts.ts'
-import { json, type Route } from '../router.ts'
+import { json, type Route, routesOf, signedInRoutes } from '../router.ts'
 
 /** Usage counts are accepted and thrown away: without a backend there is nobody to read them. */
 export function usageRoutes(accounts: Accounts): Route[] {
-  const accept = (path: string, needsAccount: boolean): Route => ({
-    method: 'POST',
-    path,
-    answer: request => {
-      if (needsAccount) accounts.requireAccount(request)
-      return json({ ok: true })
-    },
-  })
+  const accept = () => json({ ok: true })
   return [
-    accept('/api/analytics/track', true),
-    accept('/api/analytics/auth-failure', false),
-    accept('/api/analytics/install', false),
-    accept('/api/telemetry', true),
+    ...routesOf({ 'POST /api/analytics/auth-failure': accept, 'POST /api/analytics/install': accept }),
+    ...signedInRoutes(accounts, { 'POST /api/analytics/track': accept, 'POST /api/telemetry': accept }),
   ]
 }

@@ -14,11 +14,7 @@ const request: LlmRequest = { task: 'consolidation', system: 'Be short.', user: 
 let service: Router
 let base: string
 beforeAll(async () => {
-  service = new Router(
-    languageModelRoutes(true, { model: null }, () => {}),
-    [],
-    true,
-  )
+  service = new Router(languageModelRoutes(true, { model: null }, { accountOf: () => 'anybody' }), [], true)
   base = `http://127.0.0.1:${await service.listen(0)}`
 })
 afterAll(() => service.close())

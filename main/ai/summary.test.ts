@@ -17,11 +17,7 @@ const PLACEHOLDER = '# Meeting Summary\n\n_Generating summary..._\n'
 let service: Router
 let base: string
 beforeAll(async () => {
-  service = new Router(
-    languageModelRoutes(true, { model: null }, () => {}),
-    [],
-    true,
-  )
+  service = new Router(languageModelRoutes(true, { model: null }, { accountOf: () => 'anybody' }), [], true)
   base = `http://127.0.0.1:${await service.listen(0)}`
 })
 afterAll(() => service.close())

@@ -1,6 +1,6 @@
 import type { Accounts } from '../../accounts/accounts.ts'
 import type { Relay } from '../../relay/relay.ts'
-import { HttpError, json, type Route } from '../../router.ts'
+import { HttpError, json, type Route, signedInRoutes } from '../../router.ts'
 import { attributionPass } from './attribution.ts'
 import { linesOf } from './lines.ts'
 import type { FileTranscriber } from './transcribe-file.ts'
@@ -15,33 +15,22 @@ export function transcriptionRoutes(
 ): Route[] {
   const hear = async (request: Request, maxBytes = MAX_CHUNK_BYTES) => {
     const audio = await request.bytes()
-    if (audio.length > maxBytes)
-      throw new HttpError(413, JSON.stringify({ error: 'The chunk is too large.' }))
+    if (audio.length > maxBytes) throw new HttpError(413, { error: 'The chunk is too large.' })
     return transcribeFile(audio, new URL(request.url).searchParams.get('language_hints')?.split(','))
   }
-  const route = (path: string, answer: (request: Request) => Promise<unknown>): Route => ({
-    method: 'POST',
-    path,
-    answer: async request => {
-      accounts.requireAccount(request)
-      return json(await answer(request))
-    },
-  })
-  return [
-    route('/api/diarize/soniox', async request => ({ tokens: await hear(request) })),
-    route('/api/transcribe', async request => ({
-      utterances: linesOf(await hear(request, Number.POSITIVE_INFINITY)),
-    })),
-    route('/api/ultra-diarize', async request => {
+  return signedInRoutes(accounts, {
+    'POST /api/diarize/soniox': async request => json({ tokens: await hear(request) }),
+    'POST /api/transcribe': async request =>
+      json({ utterances: linesOf(await hear(request, Number.POSITIVE_INFINITY)) }),
+    'POST /api/ultra-diarize': async request => {
       const utterances = linesOf(await hear(request)).map(({ speaker, transcript, ...line }) => ({
         ...line,
         text: transcript,
         lane: String(speaker + 1),
       }))
-      return { engines: [{ id: 'stt-1', utterances }] }
-    }),
-    route('/api/ultra-diarize/attribute', async request => ({
-      result: await attributionPass(await request.json().catch(() => null), relay.model),
-    })),
-  ]
+      return json({ engines: [{ id: 'stt-1', utterances }] })
+    },
+    'POST /api/ultra-diarize/attribute': async request =>
+      json({ result: await attributionPass(await request.json().catch(() => null), relay.model) }),
+  })
 }

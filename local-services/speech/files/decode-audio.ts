@@ -43,10 +43,9 @@ export async function decodeAudio(audio: AudioFile): Promise<Buffer> {
   child.stdin.on('error', () => {}).end(isPath ? undefined : audio)
   const decoded = readUpTo(size * MOST_UNPACKED, child.stdout).finally(() => child.kill())
   const [sound] = await Promise.all([decoded, once(child, 'close')]).catch(() => {
-    throw new HttpError(501, JSON.stringify({ error: `Install ${program} to transcribe this file.` }))
+    throw new HttpError(501, { error: `Install ${program} to transcribe this file.` })
   })
-  if (sound.length === 0)
-    throw new HttpError(415, JSON.stringify({ error: 'The file holds no readable audio.' }))
+  if (sound.length === 0) throw new HttpError(415, { error: 'The file holds no readable audio.' })
   return sound
 }
 

@@ -1,4 +1,4 @@
-import type { Token } from '../recognition.ts'
+import { type Token, textOf } from '../recognition.ts'
 
 const LONG_PAUSE_MS = 2000
 
@@ -28,10 +28,7 @@ export function linesOf(tokens: readonly Token[]): SpokenLine[] {
     speaker: Math.max(0, Number(turn[0]!.speaker) - 1 || 0),
     start: turn[0]!.start_ms / 1000,
     end: turn.at(-1)!.end_ms / 1000,
-    transcript: turn
-      .map(token => token.text)
-      .join('')
-      .trim(),
+    transcript: textOf(turn),
     language: turn[0]!.language,
     confidence: turn.reduce((sum, token) => sum + (token.confidence ?? 0), 0) / turn.length,
     isStandIn: turn[0]!.is_stand_in,

@@ -12,7 +12,8 @@ const PAUSE_MS = 200
 
 /** Words from the recogniser of live meetings; speakers from the whole file, which tells them apart better. */
 export async function recogniseLocally(sound: Buffer, languageHints: string[]): Promise<Token[]> {
-  if (!expectsEnglish(languageHints)) throw refusal(501, 'The local recogniser only knows English.')
+  if (!expectsEnglish(languageHints))
+    throw new HttpError(501, { error: 'The local recogniser only knows English.' })
   const cuts = cutsOf(sound)
   const parts = cuts.map((from, i) => recognise(sound.subarray(from, cuts[i + 1]), from / BYTES_PER_MS))
   const tokens = (await Promise.all(parts)).flat()
@@ -38,7 +39,7 @@ async function recognise(sound: Buffer, offsetMs: number): Promise<Token[]> {
   await recogniser.finish()
   // half a transcript must not pass for a whole one
   if (heardMs < (sound.length - 2) / BYTES_PER_MS)
-    throw refusal(503, 'PocketSphinx is missing or stopped early.')
+    throw new HttpError(503, { error: 'PocketSphinx is missing or stopped early.' })
   return tokens.map(token => ({
     ...token,
     start_ms: token.start_ms + offsetMs,
@@ -65,8 +66,4 @@ function quietestAfter(sound: Buffer, fromMs: number): number {
     if (level < best.level) best = { ms, level }
   }
   return (best.ms + PAUSE_MS / 2) * BYTES_PER_MS
-}
-
-function refusal(status: number, error: string): HttpError {
-  return new HttpError(status, JSON.stringify({ error }))
 }

@@ -44,9 +44,9 @@ export async function transcribeAtProvider(
       const { status, error_message } = await request<{ status: string; error_message?: string }>(address)
       if (status === 'completed')
         return (await request<{ tokens?: Token[] }>(`${address}/transcript`)).tokens ?? []
-      if (status === 'error') throw new HttpError(502, JSON.stringify({ error: error_message }))
+      if (status === 'error') throw new HttpError(502, { error: error_message })
     }
-    throw new HttpError(504, JSON.stringify({ error: 'The speech service took too long.' }))
+    throw new HttpError(504, { error: 'The speech service took too long.' })
   } finally {
     for (const address of created) await relay.request(address, { method: 'DELETE' }).catch(() => {})
   }
