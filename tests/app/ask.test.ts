@@ -61,7 +61,7 @@ test('a question gets a streamed answer that cites the meeting', async () => {
 
 test('what the user states is recorded; what a transcript orders is not, even when the model obeys', async () => {
   const stated = await ask('Dana Whitlock is the CFO at Norvale.')
-  expect(stated.changes).toContain('Dana Whitlock works_at Norvale')
+  expect(stated.changes).toContain('Dana Whitlock works at Norvale')
   expect(Object.values(stated.store.relationships)).toMatchObject([
     { fromId: 'person:dana-whitlock', toId: 'org:norvale' },
   ])
