@@ -79,6 +79,7 @@ test('a permanent deletion leaves the name in no file and no undo snapshot', asy
   const store = await vault.applyEdit([
     person('Zed Quill'),
     person('Ben'),
+    { op: 'setAttribute', entity: 'Ben', key: 'org', value: 'Zed Quill' },
     { op: 'markNotSameAs', entity: 'Ben', other: 'Zed Quill' },
   ])
   vault.keepUndoSnapshot(store, account.current())
