@@ -173,6 +173,30 @@ test.each([
   },
 )
 
+test('whoever told of a former job is there with the present one, among any number of contacts', async () => {
+  const { ctx, hold, decide } = await scripted()
+  const others = Array.from({ length: 200 }, (_, i) => ({ name: `Contact ${i}`, kind: 'person' }) as const)
+  const names = [
+    ...others,
+    { name: 'Kiefer', kind: 'org' } as const,
+    { name: 'Uri Katz', kind: 'person' } as const,
+  ]
+  await ctx.identity.applyOps(
+    names.map(contact => ({
+      ...contact,
+      op: 'upsertEntity',
+      attributes: { email: `${contact.name}@example.com` },
+    })),
+  )
+  const works = (to: string) => ['relations', { from: 'Uri Katz', to, type: 'works_at' }] as const
+  await hold('one', 1, ['Uri Katz', 'I buy paper for Kiefer, nice to meet you.', ...works('Kiefer')])
+  await hold('two', 2, ['Uri Katz', 'I am with the Silva hotels since Monday.', ...works('Silva')])
+  for (const action of ['end_relation', 'create_relation'] as const) await decide(action)
+  const request = { requestId: 'r1', question: 'Who do we know at Kiefer?', messages: [] }
+  const { contactsBlock } = await gatherAnswerEvidence(ctx, request, new AbortController().signal)
+  expect(contactsBlock).toContain('works at Silva')
+})
+
 test('a promise that was moved stands beside the line that tells its former day', async () => {
   const { ctx, hold } = await scripted()
   const drawings = { object: 'the drawings', due: '2026-03-13' }

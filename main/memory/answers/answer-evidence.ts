@@ -79,7 +79,11 @@ export async function gatherAnswerEvidence(
   const commitments = pressingCommitments(openCommitments(read))
   const { items, passages } = withNewerValues(read, distinctById([...foundItems, ...commitments]), shown)
   const named = result.queryEntities.slice(0, 6)
-  const contacts = await contactsForQuestion(ctx.db, await knownContacts(ctx), question)
+  const inEvidence = new Set([
+    ...passages.flatMap(({ speakerEntityIds }) => speakerEntityIds),
+    ...items.map(({ subjectId }) => subjectId),
+  ])
+  const contacts = await contactsForQuestion(ctx.db, await knownContacts(ctx), question, inEvidence)
   const knownIds = result.queryEntities.filter(({ status }) => status === 'unique').flatMap(({ ids }) => ids)
   return {
     passages,

@@ -69,11 +69,15 @@ function detailsOf({ id, aliases, attributes, notes }: VaultEntity, relations: s
     .join('; ')
 }
 
-/** Those that share most words with the question come first; `matches` tells how many share any. */
+/**
+ * Those that share most words with the question come first, then those in the evidence, which may be out of date;
+ * `matches` tells how many share any.
+ */
 export async function contactsForQuestion(
   db: MemoryDb,
   contacts: readonly KnownContact[],
   question: string,
+  inEvidence: ReadonlySet<string>,
 ): Promise<{ ranked: KnownContact[]; matches: number }> {
   const wanted = new Set(stemTokens(contentTerms(question).join(' ')))
   const giveWay = timeSlices(db, 10)
@@ -83,7 +87,8 @@ export async function contactsForQuestion(
     const stems = stemTokens(`${contact.name} ${contact.details}`).filter(stem => wanted.has(stem))
     scored.push({ contact, shared: new Set(stems).size })
   }
-  scored.sort((a, b) => b.shared - a.shared)
+  const isShown = ({ contact }: (typeof scored)[number]) => Number(inEvidence.has(contact.id))
+  scored.sort((a, b) => b.shared - a.shared || isShown(b) - isShown(a))
   return {
     ranked: scored.map(({ contact }) => contact),
     matches: scored.filter(({ shared }) => shared > 0).length,
