@@ -33,6 +33,8 @@ function copyOf(node: Node, range: Range): Node[] {
   if (node instanceof Text) {
     const end = node === range.endContainer ? range.endOffset : node.length
     const text = node.data.slice(node === range.startContainer ? range.startOffset : 0, end)
+    // who marks a whole line also touches the next
+    if (!text) return []
     if (node.parentElement?.closest('pre')) return [new Text(text)]
     return text
       .split('\n')

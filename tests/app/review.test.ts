@@ -186,8 +186,8 @@ test('a search that is cleared leaves the page at the line that was found, which
 
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.evaluate(() => {
-    const [first, last] = [2, 402].map(n => document.getElementById(`rev-utt-${n}`)!)
-    getSelection()!.setBaseAndExtent(first!, 0, last!, last!.childNodes.length)
+    const [first, next] = [2, 403].map(n => document.getElementById(`rev-utt-${n}`)!)
+    getSelection()!.setBaseAndExtent(first!, 0, next!, 0)
   })
   await page.keyboard.press('Control+c')
   const copied = (await page.evaluate(() => navigator.clipboard.readText())).split('\n')

@@ -49,15 +49,23 @@ export function TranscriptLines({
     const selection = getSelection()
     if (!list.current || !selection?.rangeCount) return
     const range = selection.getRangeAt(0)
-    const marked = drawnLines().filter(line => range.intersectsNode(line))
+    // who marks a whole line also touches the time of the next
+    const marked = drawnLines().filter(line => range.intersectsNode(line) && range.comparePoint(line, 1) < 1)
     if (marked.length < 2) return
     const placeOf = (line: Element | undefined) => shown.findIndex(({ number }) => number === numberOf(line))
     const from = range.isPointInRange(list.current, 0) ? 0 : placeOf(marked[0])
     const isToEnd = range.isPointInRange(list.current, list.current.childNodes.length)
     const selected = shown.slice(from, isToEnd ? undefined : placeOf(marked.at(-1)) + 1)
-    const text = selected.map(({ line }) => {
+    const gap = (seconds = 0) =>
+      seconds > 0 ? [t('liveText.gapHere', { time: formatElapsed(seconds) })] : []
+    const text = selected.flatMap(({ line }) => {
       const said = (translated && line.translation) || line.text
-      return `[${formatElapsed(line.start)}] ${shownName(lookOf(line.speaker_id).label)}: ${said}`
+      const name = shownName(lookOf(line.speaker_id).label)
+      return [
+        ...gap(line.gapBefore),
+        `[${formatElapsed(line.start)}] ${name}: ${said}`,
+        ...gap(line.gapAfter),
+      ]
     })
     event.clipboardData?.setData('text/plain', text.join('\n'))
     event.preventDefault()
