@@ -171,7 +171,7 @@ test.each(['oldest', 'newest'])(
 )
 
 test('a job at a firm that nobody knows yet waits once, with the role that any meeting told', async () => {
-  const { ctx, db, hold, summaries, pending, acceptAll, card } = await follow('Brix')
+  const { ctx, db, hold, summaries, pending, decide, acceptAll, card } = await follow('Brix')
   const says = (more = {}): Said => [
     'Daniel Novak',
     `I work at ${OSTRAVA}`,
@@ -183,8 +183,9 @@ test('a job at a firm that nobody knows yet waits once, with the role that any m
   expect(summaries()).toEqual([`Daniel Novak works at ${OSTRAVA}`, `New organization: ${OSTRAVA}`])
   await hold('four', 4, ['Daniel Novak', 'I do sales', ...fact('Daniel Novak', 'role', 'sales manager')])
   expect(roleDisambiguator(db, DANIEL, ctx.names())).toBe(`sales manager, ${OSTRAVA} (newer, unconfirmed)`)
+  await decide('create_entity')
   purgeMeetingMemory(db, 'one')
-  expect(summaries()).toHaveLength(2)
+  expect(summaries()).toEqual([`Daniel Novak works at ${OSTRAVA}`])
   expect(JSON.stringify(pending())).not.toContain('"one"')
   await acceptAll()
   expect(card()).toEqual({ role: 'sales manager', org: OSTRAVA })

@@ -4,7 +4,7 @@ import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getItemRow } from './items.ts'
-import { AWAITS_REVIEW, changesOf, getProposalRow, isUndecided, quotedId, saveChanges } from './proposals.ts'
+import { changesOf, getProposalRow, isUndecided, quotedId, saveChanges } from './proposals.ts'
 import { insertRow } from './write-row.ts'
 
 /** A new project's evidence also tells which items belong to it. */
@@ -57,7 +57,8 @@ const withoutLinesOf =
   (meetingId: string) =>
   (change: ProposalChange): ProposalChange | [] => {
     const evidence = change.evidence.filter(line => line.meetingId !== meetingId)
-    return evidence.length > 0 ? { ...change, evidence } : []
+    const isElsewhere = evidence.length === change.evidence.length && change.meetingId !== meetingId
+    return isElsewhere || evidence.length > 0 ? { ...change, evidence } : []
   }
 
 /** Before a meeting is read again. What the user began to answer stays. */
@@ -72,7 +73,6 @@ export function withdrawQuestionsOf(db: MemoryDb, meetingId: string): void {
 
 /** When a meeting is deleted: no question quotes it any more. */
 export function forgetMeetingInQuestions(db: MemoryDb, meetingId: string): void {
-  db.run(`DELETE FROM proposals WHERE status = 'partial' AND ${AWAITS_REVIEW} AND source_ref = ?`, meetingId)
   editWaitingChanges(db, quotedId(meetingId), withoutLinesOf(meetingId))
 }
 
