@@ -9,7 +9,7 @@ const KEY_EVENT_BATCH = 20
 const KEY_EVENT_QUEUE_CAP = 200
 
 export type UnlockSource = 'cache' | 'password' | 'escrow' | 'recovery' | 'handoff'
-type UnlockFailure = 'key_mismatch' | 'escrow_unavailable' | 'no_wrap' | 'wrong_password'
+export type UnlockFailure = 'key_mismatch' | 'escrow_unavailable' | 'no_wrap' | 'wrong_password'
 
 /** What happened to an account's keys, without anything of them: the backend counts how unlocking goes. */
 export type KeyEventFacts =

@@ -6,9 +6,11 @@ import { unwrapKey } from '../sealing/sealed.ts'
 import type { UnlockSource } from './key-events.ts'
 import { applyRow, KeyServiceError, type KeySession, type KeyState } from './key-state.ts'
 import { readKeysRow, type UserKeysRow } from './keys-row.ts'
-import type { KeyVerification } from './unlock-plan.ts'
 
 const NEWEST_MEETINGS = 10
+
+/** Whether a key is the account's; "unavailable" when the backend could not say. */
+export type KeyVerification = 'ok' | 'mismatch' | 'unavailable'
 
 /**
  * Whether that is the account's key. Its fingerprint decides; rows from before fingerprints leave the meetings, of
