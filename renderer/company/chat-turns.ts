@@ -1,18 +1,17 @@
 import type { CompanyChatEvent, CompanyChatMessage } from '../../common/company/chat-events.ts'
 import type { CompanyCitation } from '../../common/company/citations.ts'
 
-export interface Answer {
+export interface ChatTurn {
+  question: string
+  /** The answer so far. */
   content: string
   pending?: boolean
   error?: string
   citations?: CompanyCitation[]
-  sources?: unknown[]
   meetingsSearched?: number
   used?: number[]
-}
-
-export interface CompanyChatTurn extends Answer {
-  role: 'user' | 'assistant'
+  /** Of an agentic search. */
+  steps?: AgenticStep[]
 }
 
 export interface AgenticCall {
@@ -30,44 +29,30 @@ export interface AgenticStep {
   calls: AgenticCall[]
 }
 
-export interface AgenticTurn extends Answer {
-  question: string
-  steps: AgenticStep[]
-  maxSteps: number | null
+/** `answeredOnly` leaves out the questions that got no answer too. */
+export function historyOf(turns: readonly ChatTurn[], answeredOnly = false): CompanyChatMessage[] {
+  return turns.flatMap(({ question, content, error }): CompanyChatMessage[] => {
+    const asked = { role: 'user', content: question } as const
+    if (!error && content.trim()) return [asked, { role: 'assistant', content }]
+    return answeredOnly ? [] : [asked]
+  })
 }
 
-const isUsable = (turn: Answer) => !turn.error && turn.content.trim() !== ''
-
-export function historyOf(turns: readonly CompanyChatTurn[]): CompanyChatMessage[] {
-  return turns.filter(isUsable).map(({ role, content }) => ({ role, content }))
-}
-
-export function agenticHistoryOf(turns: readonly AgenticTurn[]): CompanyChatMessage[] {
-  return turns.filter(isUsable).flatMap((turn): CompanyChatMessage[] => [
-    { role: 'user', content: turn.question },
-    { role: 'assistant', content: turn.content },
-  ])
-}
-
-export function withQuestion(turns: readonly CompanyChatTurn[], question: string): CompanyChatTurn[] {
-  return [...turns, { role: 'user', content: question }, { role: 'assistant', content: '', pending: true }]
+/** Drops the failed answers and keeps their questions. */
+export function withoutFailed(turns: readonly ChatTurn[]): ChatTurn[] {
+  return turns.map(turn => (turn.error ? { question: turn.question, content: '' } : turn))
 }
 
 export const endsAnswer = (event: CompanyChatEvent) => event.type === 'end' || event.type === 'error'
 
-export function changeLast<Turn>(turns: readonly Turn[], change: (last: Turn) => Turn): Turn[] {
+export function changeLast(turns: readonly ChatTurn[], change: (last: ChatTurn) => ChatTurn): ChatTurn[] {
   return turns.map((turn, index) => (index === turns.length - 1 ? change(turn) : turn))
 }
 
-export function foldAnswerEvent<Turn extends Answer>(turn: Turn, event: CompanyChatEvent): Turn {
+export function foldChatEvent(turn: ChatTurn, event: CompanyChatEvent): ChatTurn {
   switch (event.type) {
     case 'sources':
-      return {
-        ...turn,
-        citations: event.citations,
-        sources: event.sources,
-        meetingsSearched: event.meetingsSearched,
-      }
+      return { ...turn, citations: event.citations, meetingsSearched: event.meetingsSearched }
     case 'delta':
       return { ...turn, content: turn.content + event.text }
     case 'done':
@@ -77,13 +62,8 @@ export function foldAnswerEvent<Turn extends Answer>(turn: Turn, event: CompanyC
     case 'end':
       return { ...turn, pending: false }
     default:
-      return turn
+      return { ...turn, steps: foldAgenticEvent(turn.steps ?? [], event) }
   }
-}
-
-export function foldAgenticTurn(turn: AgenticTurn, event: CompanyChatEvent): AgenticTurn {
-  if (event.type === 'start') return { ...turn, maxSteps: event.maxSteps }
-  return { ...foldAnswerEvent(turn, event), steps: foldAgenticEvent(turn.steps, event) }
 }
 
 export function foldAgenticEvent(steps: AgenticStep[], event: CompanyChatEvent): AgenticStep[] {
@@ -107,14 +87,4 @@ export function foldAgenticEvent(steps: AgenticStep[], event: CompanyChatEvent):
     }
   }
   return [...steps.filter(step => step !== before), after].sort((a, b) => a.step - b.step)
-}
-
-/** Asks the question of the answer at `index` again, as if neither had been there. */
-export function askAgain(
-  turns: readonly CompanyChatTurn[],
-  index: number,
-  ask: (question: string, after: CompanyChatTurn[]) => void,
-): void {
-  const question = turns[index - 1]
-  if (question?.role === 'user') ask(question.content, turns.slice(0, index - 1))
 }

@@ -5,7 +5,7 @@ import { companyErrorCodes } from '../../common/company/errors.ts'
 import { readNotices } from '../../common/company/identity.ts'
 import { translateNow as t } from '../texts/translate.ts'
 import { summarizeFields } from './agentic/summarize-fields.ts'
-import { askAgain, type CompanyChatTurn, foldAgenticEvent, historyOf } from './chat-turns.ts'
+import { foldAgenticEvent, historyOf, withoutFailed } from './chat-turns.ts'
 import { formatDate, formatMinutesShort } from './controls/formatters.ts'
 import { companyErrorText } from './controls/texts.ts'
 import { neighboursOf } from './directory/neighbours.ts'
@@ -36,18 +36,17 @@ test('steps are kept in order, and a result completes the newest open call', () 
   )
 })
 
-test('asking again sends the conversation before the failed question', () => {
-  const turns: CompanyChatTurn[] = [
-    { role: 'user', content: 'One?' },
-    { role: 'assistant', content: 'Yes.', used: [1] },
-    { role: 'user', content: 'Two?' },
-    { role: 'assistant', content: 'Hal', error: 'network' },
+test('a failed answer is no part of the conversation, and its question only where questions may stand alone', () => {
+  const turns = [
+    { question: 'One?', content: 'Yes.', used: [1] },
+    { question: 'Two?', content: 'Hal', error: 'network' },
   ]
-  const asked: string[] = []
-  askAgain(turns, 3, (question, after) =>
-    asked.push(...historyOf(after).map(({ content }) => content), question),
-  )
-  expect(asked).toEqual(['One?', 'Yes.', 'Two?'])
+  const texts = (answeredOnly?: boolean) => historyOf(turns, answeredOnly).map(({ content }) => content)
+  expect([texts(), texts(true)]).toEqual([
+    ['One?', 'Yes.', 'Two?'],
+    ['One?', 'Yes.'],
+  ])
+  expect(withoutFailed(turns)).toEqual([turns[0], { question: 'Two?', content: '' }])
 })
 
 test('the edges to a neighbour add up', () => {

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { EncryptionStatus } from '../../bridge/e2ee.ts'
-import type { CompanyChatPush } from '../../common/company/chat-events.ts'
+import type { CompanyChatMessage, CompanyChatPush } from '../../common/company/chat-events.ts'
 import { type CompanyMe, readMe, readNotices } from '../../common/company/identity.ts'
 import { useEncryptionStore } from '../accounts/encryption-store.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { createChat, useCompanyChat } from './chat-store.ts'
 import { useCompanyStore } from './company-store.ts'
 
 const member = (userId: string) => readMe({ enterprise: true, org: {}, userId })
@@ -11,55 +12,79 @@ const unreadNotice = readNotices({ unread: 1, notifications: [{ id: 4 }] })
 
 let pushMe: (me: CompanyMe) => void
 let pushEvent: (push: CompanyChatPush) => void
+const unsubscribe = vi.fn()
 const company = {
   me: async () => member('ann'),
   onMeChanged: (listener: typeof pushMe) => (pushMe = listener),
   onVisibilityChanged: () => {},
-  onChatEvent: (listener: typeof pushEvent) => (pushEvent = listener),
-  onAgenticEvent: () => {},
-  chatStart: vi.fn(async () => true),
-  chatCancel: async () => {},
+  onChatEvent: (listener: typeof pushEvent) => {
+    pushEvent = listener
+    return unsubscribe
+  },
+  chatStart: vi.fn(async (_requestId: string, _messages: CompanyChatMessage[]) => true),
+  chatCancel: vi.fn(async () => {}),
   notifications: async () => ({ ok: true, data: unreadNotice }),
   markNotificationsRead: async () => ({ ok: false, error: 'network' }),
 }
 vi.stubGlobal('pellwyn', { company })
 
 const store = useCompanyStore.getState
+const chat = useCompanyChat.getState
+const requestId = () => company.chatStart.mock.lastCall?.[0] ?? ''
+const delta = () => pushEvent({ requestId: requestId(), event: { type: 'delta', text: 'So' } })
 const view = () => useMeetingStore.getState().currentView
 
 beforeEach(async () => {
   useCompanyStore.setState(useCompanyStore.getInitialState())
+  chat().clear()
   useMeetingStore.getState().setCurrentView('company')
   await store().loadMe()
 })
 
 test('a stopped answer keeps its text and ignores what comes later', () => {
-  store().ask(' Why? ')
-  store().ask('Ignored while the first one runs')
-  const delta = { requestId: store().requestId ?? '', event: { type: 'delta', text: 'So' } } as const
-  pushEvent(delta)
-  store().stop()
-  pushEvent(delta)
-  expect(store().turns).toEqual([
-    { role: 'user', content: 'Why?' },
-    { role: 'assistant', content: 'So', pending: false },
-  ])
+  chat().ask('Why?')
+  chat().ask('Ignored while the first one runs')
+  delta()
+  chat().stop()
+  delta()
+  expect(chat().turns).toEqual([{ question: 'Why?', content: 'So', pending: false }])
+})
+
+test('asking again sends the conversation before the question', () => {
+  chat().ask('One?')
+  delta()
+  chat().stop()
+  chat().ask('Two?')
+  chat().stop()
+  chat().ask('Two?', chat().turns.slice(0, 1))
+  expect(company.chatStart.mock.lastCall?.[1].map(({ content }) => content)).toEqual(['One?', 'So', 'Two?'])
 })
 
 test('an answer that does not start ends as unavailable', async () => {
   company.chatStart.mockRejectedValueOnce(new Error('no handler'))
-  store().ask('Why?')
-  await vi.waitFor(() =>
-    expect(store()).toMatchObject({ requestId: null, turns: [{}, { error: 'unavailable' }] }),
-  )
+  chat().ask('Why?')
+  await vi.waitFor(() => expect(chat().turns).toMatchObject([{ error: 'unavailable', pending: false }]))
+})
+
+test('a chat about one person cancels its answer and listens no more when it ends', () => {
+  const scoped = createChat('chat', { kind: 'person', id: 'p1' }).getState()
+  scoped.ask('Why?')
+  expect(company.chatStart).toHaveBeenLastCalledWith(requestId(), expect.anything(), {
+    kind: 'person',
+    id: 'p1',
+  })
+  unsubscribe.mockClear()
+  scoped.clear()
+  expect(company.chatCancel).toHaveBeenLastCalledWith(requestId())
+  expect(unsubscribe).toHaveBeenCalledOnce()
 })
 
 test('a conversation outlasts a change of the company, but not one of the role or the membership', () => {
-  store().ask('Why?')
+  chat().ask('Why?')
   pushMe(member('ann'))
-  expect([store().turns.length, view()]).toEqual([2, 'company'])
+  expect([chat().turns.length, view()]).toEqual([1, 'company'])
   pushMe({ ...member('ann'), role: 'owner' } as CompanyMe)
-  expect([store().turns, view()]).toEqual([[], 'company'])
+  expect([chat().turns, view()]).toEqual([[], 'company'])
   pushMe({ enterprise: false })
   expect(view()).toBe('home')
 })

@@ -1,23 +1,12 @@
 import { create } from 'zustand'
-import type { CompanyChatEvent, CompanyChatPush } from '../../common/company/chat-events.ts'
 import type { CompanyMe, CompanyNoticeList, MemberMe } from '../../common/company/identity.ts'
 import type { CompanySubjectRef, SubjectKind } from '../../common/company/ids.ts'
 import { useEncryptionStore } from '../accounts/encryption-store.ts'
 import { accountGuard, onAccountChange } from '../bridge/account.ts'
 import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
-import {
-  type AgenticTurn,
-  agenticHistoryOf,
-  type CompanyChatTurn,
-  changeLast,
-  endsAnswer,
-  foldAgenticTurn,
-  foldAnswerEvent,
-  historyOf,
-  withQuestion,
-} from './chat-turns.ts'
-import { askCompany, companyApi, newCompanyRequestId } from './company-api.ts'
+import { clearChats } from './chat-store.ts'
+import { askCompany, companyApi } from './company-api.ts'
 import { reloadCompany } from './controls/requests.ts'
 
 export const companyTabs = ['chat', 'meetings', 'access', 'notices'] as const
@@ -48,11 +37,7 @@ type Place = Pick<CompanyStore, 'subject' | 'openMeetingId' | 'openLine' | 'open
 /** Emptied when the main process tells of another membership or role. */
 interface Session {
   tab: CompanyTab
-  turns: CompanyChatTurn[]
-  requestId: string | null
   agenticAvailable: boolean | null
-  agenticTurns: AgenticTurn[]
-  agenticRequestId: string | null
   notices: CompanyNoticeList | null
   noticesError: string | null
   openMeetingId: string | null
@@ -63,11 +48,7 @@ interface Session {
 
 const emptySession: Session = {
   tab: 'chat',
-  turns: [],
-  requestId: null,
   agenticAvailable: null,
-  agenticTurns: [],
-  agenticRequestId: null,
   notices: null,
   noticesError: null,
   openMeetingId: null,
@@ -93,14 +74,7 @@ interface CompanyStore extends Session {
   setContactsTab: (tab: CompanyStore['contactsTab']) => void
   loadNotices: () => Promise<void>
   markNoticesRead: () => Promise<void>
-  /** `after`: the conversation to continue, where it isn't the whole one. */
-  ask: (text: string, after?: CompanyChatTurn[]) => void
-  stop: () => void
-  newChat: () => void
   checkAgentic: () => Promise<boolean>
-  agenticAsk: (text: string) => void
-  agenticStop: () => void
-  agenticNew: () => void
   openMeeting: (meetingId: string, line?: number | null, summary?: boolean, returnTo?: AppView) => void
   closeMeeting: () => void
   openSubject: (kind: SubjectKind, id: string) => void
@@ -110,33 +84,15 @@ interface CompanyStore extends Session {
 const memberOf = (me: CompanyMe | null): MemberMe | null => (me?.enterprise ? me : null)
 const currentView = () => useMeetingStore.getState().currentView
 const show = (view: AppView) => useMeetingStore.getState().setCurrentView(view)
-const cancel = (requestId: string | null) => {
-  if (requestId)
-    companyApi()
-      ?.chatCancel(requestId)
-      .catch(() => {})
-}
-
 export const useCompanyStore = create<CompanyStore>()((set, get) => {
   const memberId = () => memberOf(get().me)?.userId
 
-  const onChatEvent = ({ requestId, event }: CompanyChatPush) => {
-    if (requestId !== get().requestId) return
-    const turns = changeLast(get().turns, turn => foldAnswerEvent(turn, event))
-    set({ turns, requestId: endsAnswer(event) ? null : requestId })
-  }
-  const onAgenticEvent = ({ requestId, event }: CompanyChatPush) => {
-    if (requestId !== get().agenticRequestId) return
-    const agenticTurns = changeLast(get().agenticTurns, turn => foldAgenticTurn(turn, event))
-    set({ agenticTurns, agenticRequestId: endsAnswer(event) ? null : requestId })
-  }
   const onMeChanged = (me: CompanyMe) => {
     const before = memberOf(get().me)
     reloadCompany()
     // a colleague may change a setting of the company at any moment
     if (me.enterprise && me.userId === before?.userId && me.role === before.role) return set({ me })
-    cancel(get().requestId)
-    cancel(get().agenticRequestId)
+    clearChats()
     set({ ...emptySession, me })
     void get().loadNotices()
     if (!me.enterprise && companyOnlyViews.includes(currentView())) show('home')
@@ -144,29 +100,6 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
   }
 
   let listening = false
-  const connect = () => {
-    const company = companyApi()
-    if (company && !listening) {
-      listening = true
-      company.onChatEvent(onChatEvent)
-      company.onAgenticEvent(onAgenticEvent)
-      company.onMeChanged(onMeChanged)
-      company.onVisibilityChanged(meetingId => reloadCompany('visibility', meetingId))
-    }
-    return company
-  }
-  const failUnlessStarted = async (
-    started: Promise<boolean>,
-    requestId: string,
-    handle: typeof onChatEvent,
-  ) => {
-    const event: CompanyChatEvent = { type: 'error', error: 'unavailable' }
-    if (!(await started.catch(() => false))) handle({ requestId, event })
-  }
-  const stopAtOnce = (requestId: string | null, handle: typeof onChatEvent) => {
-    cancel(requestId)
-    if (requestId) handle({ requestId, event: { type: 'end' } })
-  }
   const remember =
     <Name extends 'meetingsScope' | 'employeesTab' | 'contactsTab'>(name: Name) =>
     (value: CompanyStore[Name]) => {
@@ -185,9 +118,13 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
 
     loadMe: async (force = false) => {
       const isSameAccount = accountGuard()
-      const me = await connect()
-        ?.me(force)
-        .catch(() => null)
+      const company = companyApi()
+      if (company && !listening) {
+        listening = true
+        company.onMeChanged(onMeChanged)
+        company.onVisibilityChanged(meetingId => reloadCompany('visibility', meetingId))
+      }
+      const me = await company?.me(force).catch(() => null)
       if (me && isSameAccount()) set({ me })
     },
     setTab: tab => set({ tab }),
@@ -215,24 +152,6 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
       if (!(await askCompany(company => company.markNotificationsRead(ids))).ok) await loadNotices()
     },
 
-    ask: (text, after = get().turns) => {
-      const company = connect()
-      const content = text.trim()
-      if (!company || !content || get().requestId) return
-      const requestId = newCompanyRequestId()
-      set({ requestId, turns: withQuestion(after, content) })
-      void failUnlessStarted(
-        company.chatStart(requestId, [...historyOf(after), { role: 'user', content }]),
-        requestId,
-        onChatEvent,
-      )
-    },
-    stop: () => stopAtOnce(get().requestId, onChatEvent),
-    newChat: () => {
-      cancel(get().requestId)
-      set({ turns: [], requestId: null })
-    },
-
     checkAgentic: async () => {
       const available =
         get().me?.enterprise &&
@@ -242,26 +161,6 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
       set({ agenticAvailable: available === true })
       return available === true
     },
-    agenticAsk: text => {
-      const company = connect()
-      const question = text.trim()
-      const { agenticTurns, agenticRequestId } = get()
-      if (!company || !question || agenticRequestId) return
-      const requestId = newCompanyRequestId()
-      const turn: AgenticTurn = { question, steps: [], maxSteps: null, content: '', pending: true }
-      set({ agenticRequestId: requestId, agenticTurns: [...agenticTurns, turn] })
-      const started = company.agenticStart(requestId, [
-        ...agenticHistoryOf(agenticTurns),
-        { role: 'user', content: question },
-      ])
-      void failUnlessStarted(started, requestId, onAgenticEvent)
-    },
-    agenticStop: () => stopAtOnce(get().agenticRequestId, onAgenticEvent),
-    agenticNew: () => {
-      cancel(get().agenticRequestId)
-      set({ agenticTurns: [], agenticRequestId: null })
-    },
-
     openMeeting: (openMeetingId, openLine = null, openSummary = false, returnTo) => {
       const from = currentView() === 'company-meeting' ? get().returnView : currentView()
       set({ openMeetingId, openLine, openSummary, returnView: returnTo ?? from })
@@ -297,6 +196,7 @@ useEncryptionStore.subscribe(({ status }, before) => {
 })
 
 onAccountChange(() => {
+  clearChats()
   useCompanyStore.setState({ ...emptySession, me: null })
   if (companyOnlyViews.includes(currentView())) show('home')
 })

@@ -3,12 +3,12 @@ import { Card } from '../../kit/Card.tsx'
 import layout from '../../kit/layout.module.css'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
-import type { AgenticCall, AgenticStep, AgenticTurn } from '../chat-turns.ts'
+import type { AgenticCall, AgenticStep, ChatTurn } from '../chat-turns.ts'
 import { Facts, Progress } from '../controls/Blocks.tsx'
 import { dotted, textIfKnown } from '../controls/texts.ts'
 import { summarizeFields } from './summarize-fields.ts'
 
-export function AgenticSteps({ turn: { steps, pending, content } }: { turn: AgenticTurn }) {
+export function AgenticSteps({ turn: { steps = [], pending, content } }: { turn: ChatTurn }) {
   const t = useTranslate()
   if (steps.length === 0 && !pending) return null
   return (

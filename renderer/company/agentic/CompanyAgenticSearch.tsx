@@ -1,10 +1,9 @@
 import { Button } from '../../kit/Button.tsx'
-import { ChatQuestion } from '../../kit/ChatLog.tsx'
 import layout from '../../kit/layout.module.css'
 import { useMemoryStore } from '../../memory/memory-store.ts'
 import { CitationSources, CitedAnswer, SearchedCount } from '../chat/CitedAnswer.tsx'
 import { Conversation, TypingIndicator, Welcome } from '../chat/Conversation.tsx'
-import { useCompanyStore } from '../company-store.ts'
+import { useAgenticSearch } from '../chat-store.ts'
 import { ErrorLine, PageHeader } from '../controls/Blocks.tsx'
 import frame from '../controls/frame.module.css'
 import { useCompanyTexts } from '../controls/texts.ts'
@@ -14,13 +13,13 @@ const agenticStarters = ['starter1', 'starter2', 'starter3'] as const
 
 export function CompanyAgenticSearch() {
   const { t, org } = useCompanyTexts()
-  const { agenticTurns, agenticRequestId, agenticAsk, agenticStop, agenticNew } = useCompanyStore()
+  const { turns, ask, stop, clear } = useAgenticSearch()
   const welcome = (
     <Welcome
       title={t('company.agentic.title')}
       lines={[t('company.agentic.intro'), t('company.agentic.reach')]}
       starters={agenticStarters.map(starter => t(`company.agentic.${starter}`))}
-      onAsk={agenticAsk}
+      onAsk={ask}
     />
   )
   return (
@@ -29,28 +28,26 @@ export function CompanyAgenticSearch() {
         <Button variant="ghost" size="sm" onClick={() => useMemoryStore.getState().openDrawer()}>
           {t('company.agentic.personal')}
         </Button>
-        {agenticTurns.length > 0 && (
-          <Button variant="secondary" size="sm" onClick={agenticNew}>
+        {turns.length > 0 && (
+          <Button variant="secondary" size="sm" onClick={clear}>
             {t('company.agentic.newSearch')}
           </Button>
         )}
       </PageHeader>
       <Conversation
-        turns={agenticTurns}
+        turns={turns}
         empty={welcome}
         placeholder={t('company.agentic.placeholder', { org })}
         sendLabel={t('company.agentic.run')}
-        busy={agenticRequestId !== null}
-        onAsk={agenticAsk}
-        onStop={agenticStop}
+        onAsk={ask}
+        onStop={stop}
       >
         {turn => (
           <>
-            <ChatQuestion text={turn.question} />
             <AgenticSteps turn={turn} />
             {turn.content && <p className={layout.small}>{t('company.agentic.answer')}</p>}
             <CitedAnswer turn={turn} />
-            {turn.pending && !turn.content && turn.steps.length === 0 && (
+            {turn.pending && !turn.content && !turn.steps?.length && (
               <TypingIndicator label={t('company.agentic.planning')} />
             )}
             <ErrorLine code={turn.error} />

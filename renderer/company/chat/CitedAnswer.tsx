@@ -10,7 +10,7 @@ import { Chip } from '../../kit/Chip.tsx'
 import layout from '../../kit/layout.module.css'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { formatShortDate } from '../../texts/short-date.ts'
-import type { Answer } from '../chat-turns.ts'
+import type { ChatTurn } from '../chat-turns.ts'
 import { useCompanyStore } from '../company-store.ts'
 import { dotted, useCompanyTexts } from '../controls/texts.ts'
 import styles from './chat.module.css'
@@ -30,7 +30,7 @@ function citationTitle(citation: CompanyCitation, language: UiLanguage, summaryT
   return `${dotted(title, formatShortDate(date, language), ownerName, momentLabel(citation, summaryText))}\n${speaker && `${speaker}: `}${text}`
 }
 
-export function CitedAnswer({ turn: { content, citations, pending } }: { turn: Answer }) {
+export function CitedAnswer({ turn: { content, citations, pending } }: { turn: ChatTurn }) {
   const { t, lang } = useCompanyTexts()
   return (
     <MarkdownView
@@ -49,7 +49,7 @@ export function CitedAnswer({ turn: { content, citations, pending } }: { turn: A
   )
 }
 
-export function CitationSources({ turn }: { turn: Answer }) {
+export function CitationSources({ turn }: { turn: ChatTurn }) {
   const { t, lang } = useCompanyTexts()
   const sources = turn.pending ? [] : citedSources(turn.content, turn.citations, turn.used)
   if (sources.length === 0) return null
@@ -74,7 +74,7 @@ export function CitationSources({ turn }: { turn: Answer }) {
   )
 }
 
-export function SearchedCount({ turn }: { turn: Answer }) {
+export function SearchedCount({ turn }: { turn: ChatTurn }) {
   const { t } = useCompanyTexts()
   if (turn.pending || !turn.meetingsSearched) return null
   return <p className={layout.small}>{t('company.chat.searched', { n: turn.meetingsSearched })}</p>

@@ -1,7 +1,6 @@
-import { askAgain } from '../chat-turns.ts'
-import { useCompanyStore } from '../company-store.ts'
+import { useCompanyChat } from '../chat-store.ts'
 import { useCompanyTexts } from '../controls/texts.ts'
-import { ChatTurn } from './ChatTurn.tsx'
+import { ChatAnswer } from './ChatAnswer.tsx'
 import { SearchedCount } from './CitedAnswer.tsx'
 import { Conversation, Welcome } from './Conversation.tsx'
 
@@ -10,8 +9,7 @@ const companyChatStarters = ['starter1', 'starter2', 'starter3', 'starter4', 'st
 /** `readable`: how many meetings the chat can draw on, once that is known. */
 export function CompanyChatPane({ readable }: { readable: number | undefined }) {
   const { t, org } = useCompanyTexts()
-  const { turns, requestId, ask, stop } = useCompanyStore()
-  const busy = requestId !== null
+  const { turns, ask, stop } = useCompanyChat()
   const welcome = (
     <Welcome
       title={t('company.chat.welcomeTitle')}
@@ -29,17 +27,15 @@ export function CompanyChatPane({ readable }: { readable: number | undefined }) 
       empty={welcome}
       placeholder={t('company.chat.placeholder', { org })}
       takesFocus
-      busy={busy}
       onAsk={ask}
       onStop={stop}
     >
-      {(turn, index) => (
+      {(turn, askAgain) => (
         <>
-          <ChatTurn
+          <ChatAnswer
             turn={turn}
             errorText={turn.content ? t('company.chat.errorTitle') : undefined}
-            busy={busy}
-            onRetry={() => askAgain(turns, index, ask)}
+            askAgain={askAgain}
           />
           <SearchedCount turn={turn} />
         </>

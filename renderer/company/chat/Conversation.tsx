@@ -1,31 +1,33 @@
-import { type ReactNode, useState } from 'react'
+import { Fragment, type ReactNode, useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
-import { ChatLog, ThinkingDots } from '../../kit/ChatLog.tsx'
+import { ChatLog, ChatQuestion, ThinkingDots } from '../../kit/ChatLog.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import type { ChatTurn } from '../chat-turns.ts'
 import styles from './chat.module.css'
 
-interface ConversationProps<Turn> {
-  turns: readonly Turn[]
+interface ConversationProps {
+  turns: readonly ChatTurn[]
   /** Shown until the first question. */
   empty: ReactNode
   placeholder: string
   sendLabel?: string
   takesFocus?: boolean
-  busy: boolean
-  onAsk: (question: string) => void
+  onAsk: (question: string, after?: ChatTurn[]) => void
   onStop: () => void
-  children: (turn: Turn, index: number) => ReactNode
+  /** The answer; `askAgain` asks its question as if it hadn't been asked, once no other answer runs. */
+  children: (turn: ChatTurn, askAgain: (() => void) | undefined) => ReactNode
 }
 
 /** The turns of any company chat, kept at their end, above the field for the next question. */
-export function Conversation<Turn>(props: ConversationProps<Turn>) {
-  const { turns, empty, placeholder, sendLabel, takesFocus, busy, onAsk, onStop, children } = props
+export function Conversation(props: ConversationProps) {
+  const { turns, empty, placeholder, sendLabel, takesFocus, onAsk, onStop, children } = props
   const t = useTranslate()
   const [typed, setTyped] = useState('')
+  const busy = turns.some(({ pending }) => pending)
 
   const send = () => {
     if (busy || !typed.trim()) return
@@ -37,9 +39,12 @@ export function Conversation<Turn>(props: ConversationProps<Turn>) {
       <ChatLog turns={turns}>
         {turns.length === 0 && empty}
         {turns.map((turn, index) => (
-          <div key={index} className={layout.stack} style={{ gap: 8 }}>
-            {children(turn, index)}
-          </div>
+          <Fragment key={index}>
+            <ChatQuestion text={turn.question} />
+            <div className={layout.stack} style={{ gap: 8 }}>
+              {children(turn, busy ? undefined : () => onAsk(turn.question, turns.slice(0, index)))}
+            </div>
+          </Fragment>
         ))}
       </ChatLog>
       <div className={layout.fields}>
@@ -104,12 +109,12 @@ export function TypingIndicator({ label }: { label: string }) {
   )
 }
 
-export function FailedAnswer({ text, busy, onRetry }: { text: string; busy: boolean; onRetry: () => void }) {
+export function FailedAnswer({ text, askAgain }: { text: string; askAgain: (() => void) | undefined }) {
   const t = useTranslate()
   return (
     <div className={layout.wrap}>
       <Message kind="error">{text}</Message>
-      <Button variant="secondary" size="sm" disabled={busy} onClick={onRetry}>
+      <Button variant="secondary" size="sm" disabled={!askAgain} onClick={askAgain}>
         {t('company.chat.retry')}
       </Button>
     </div>

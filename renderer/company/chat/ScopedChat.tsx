@@ -1,21 +1,13 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { CompanyChatPush } from '../../../common/company/chat-events.ts'
+import { useEffect, useState } from 'react'
+import { useStore } from 'zustand'
 import type { CompanySubjectRef } from '../../../common/company/ids.ts'
 import { Card } from '../../kit/Card.tsx'
 import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
-import {
-  askAgain,
-  type CompanyChatTurn,
-  changeLast,
-  endsAnswer,
-  foldAnswerEvent,
-  historyOf,
-  withQuestion,
-} from '../chat-turns.ts'
-import { companyApi, newCompanyRequestId } from '../company-api.ts'
+import { createChat } from '../chat-store.ts'
+import { withoutFailed } from '../chat-turns.ts'
 import { Note } from '../controls/Blocks.tsx'
-import { ChatTurn } from './ChatTurn.tsx'
+import { ChatAnswer } from './ChatAnswer.tsx'
 import { Conversation } from './Conversation.tsx'
 import styles from './chat.module.css'
 
@@ -31,44 +23,9 @@ export function ScopedChat(props: ScopedChatProps) {
 
 function SubjectChat({ scope, name }: ScopedChatProps) {
   const t = useTranslate()
-  const [turns, setTurns] = useState<CompanyChatTurn[]>([])
-  const running = useRef<string | null>(null)
-  const busy = turns.some(({ pending }) => pending)
-
-  const onEvent = ({ requestId, event }: CompanyChatPush) => {
-    if (requestId !== running.current) return
-    if (endsAnswer(event)) running.current = null
-    setTurns(before => changeLast(before, turn => foldAnswerEvent(turn, event)))
-  }
-  const stop = () => {
-    if (running.current)
-      companyApi()
-        ?.chatCancel(running.current)
-        .catch(() => {})
-  }
-  const listen = useEffectEvent(() => {
-    const unsubscribe = companyApi()?.onChatEvent(onEvent)
-    return () => {
-      unsubscribe?.()
-      stop()
-    }
-  })
-  useEffect(() => listen(), [])
-
-  const ask = async (question: string, after = turns) => {
-    const requestId = newCompanyRequestId('s')
-    running.current = requestId
-    setTurns(
-      withQuestion(
-        after.filter(({ error }) => !error),
-        question,
-      ),
-    )
-    const started = await companyApi()
-      ?.chatStart(requestId, [...historyOf(after), { role: 'user', content: question }], scope)
-      .catch(() => false)
-    if (!started) onEvent({ requestId, event: { type: 'error', error: 'unavailable' } })
-  }
+  const [chat] = useState(() => createChat('chat', scope))
+  const { turns, ask, cancel, clear } = useStore(chat)
+  useEffect(() => clear, [clear])
 
   const texts = scope.kind === 'account' ? 'company.account' : 'company.person'
   return (
@@ -78,11 +35,10 @@ function SubjectChat({ scope, name }: ScopedChatProps) {
         turns={turns}
         empty={<Note>{t(`${texts}.askEmpty`, { name })}</Note>}
         placeholder={t(`${texts}.askPlaceholder`, { name })}
-        busy={busy}
-        onAsk={ask}
-        onStop={stop}
+        onAsk={(question, after = turns) => ask(question, withoutFailed(after))}
+        onStop={cancel}
       >
-        {(turn, index) => <ChatTurn turn={turn} busy={busy} onRetry={() => askAgain(turns, index, ask)} />}
+        {(turn, askAgain) => <ChatAnswer turn={turn} askAgain={askAgain} />}
       </Conversation>
     </Card>
   )

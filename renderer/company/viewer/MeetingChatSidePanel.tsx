@@ -1,15 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { formatClock } from '../../../common/clock.ts'
-import type { CompanyResult } from '../../../common/company/errors.ts'
 import type { CompanyMeetingLine } from '../../../common/company/meetings.ts'
 import { MarkdownText } from '../../answers/MarkdownText.tsx'
 import { Card } from '../../kit/Card.tsx'
-import { ChatQuestion } from '../../kit/ChatLog.tsx'
 import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { Conversation, FailedAnswer, TypingIndicator } from '../chat/Conversation.tsx'
 import chatStyles from '../chat/chat.module.css'
-import { askAgain, type CompanyChatTurn, changeLast, historyOf, withQuestion } from '../chat-turns.ts'
+import { type ChatTurn, changeLast, historyOf, withoutFailed } from '../chat-turns.ts'
 import { askCompany, companyApi, newCompanyRequestId } from '../company-api.ts'
 import { Note } from '../controls/Blocks.tsx'
 
@@ -24,7 +22,6 @@ interface MeetingChatSidePanelProps {
 export function MeetingChatSidePanel({ meetingId, lines, onCitation }: MeetingChatSidePanelProps) {
   const t = useTranslate()
   const { turns, ask, stop } = useMeetingChat(meetingId)
-  const busy = turns.some(({ pending }) => pending)
 
   const meetingLineTooltip = (n: number) => {
     const cited = lines.find(({ line }) => line === n)
@@ -39,42 +36,36 @@ export function MeetingChatSidePanel({ meetingId, lines, onCitation }: MeetingCh
         turns={turns}
         empty={<Note>{t('company.review.chatEmpty')}</Note>}
         placeholder={t('company.review.chatPlaceholder')}
-        busy={busy}
         onAsk={ask}
         onStop={stop}
       >
-        {({ role, content, pending, error }, index) =>
-          role === 'user' ? (
-            <ChatQuestion text={content} />
-          ) : (
-            <>
-              {pending && !content ? (
-                <TypingIndicator label={t('company.review.thinking')} />
-              ) : (
-                <MarkdownText
-                  text={content}
-                  isStreaming={pending}
-                  onCitation={onCitation}
-                  citationTitle={meetingLineTooltip}
-                />
-              )}
-              {error && (
-                <FailedAnswer
-                  text={t(error === 'rate_limited' ? 'company.errors.rate_limited' : 'company.review.error')}
-                  busy={busy}
-                  onRetry={() => askAgain(turns, index, ask)}
-                />
-              )}
-            </>
-          )
-        }
+        {({ content, pending, error }, askAgain) => (
+          <>
+            {pending && !content ? (
+              <TypingIndicator label={t('company.review.thinking')} />
+            ) : (
+              <MarkdownText
+                text={content}
+                isStreaming={pending}
+                onCitation={onCitation}
+                citationTitle={meetingLineTooltip}
+              />
+            )}
+            {error && (
+              <FailedAnswer
+                text={t(error === 'rate_limited' ? 'company.errors.rate_limited' : 'company.review.error')}
+                askAgain={askAgain}
+              />
+            )}
+          </>
+        )}
       </Conversation>
     </Card>
   )
 }
 
 function useMeetingChat(meetingId: string) {
-  const [turns, setTurns] = useState<CompanyChatTurn[]>([])
+  const [turns, setTurns] = useState<ChatTurn[]>([])
   const running = useRef<string | null>(null)
 
   const stop = () => {
@@ -98,28 +89,18 @@ function useMeetingChat(meetingId: string) {
   const ask = async (question: string, after = turns) => {
     const requestId = newCompanyRequestId('m')
     running.current = requestId
-    setTurns(
-      withQuestion(
-        after.filter(({ error }) => !error),
-        question,
-      ),
-    )
+    setTurns([...withoutFailed(after), { question, content: '', pending: true }])
     const result = await askCompany(company =>
       company.meetingChatStart(requestId, meetingId, question, historyOf(after)),
     )
     running.current = null
-    setTurns(before => withOutcome(before, result))
+    setTurns(before =>
+      changeLast(before, ({ content }) => ({
+        question,
+        content: (result.ok && result.data) || content,
+        error: result.ok || result.error === 'cancelled' ? undefined : result.error,
+      })),
+    )
   }
   return { turns, ask, stop }
-}
-
-/** What had streamed stays; an answer that was stopped before its first word goes. */
-function withOutcome(turns: CompanyChatTurn[], result: CompanyResult<string>): CompanyChatTurn[] {
-  const isCancelled = !result.ok && result.error === 'cancelled'
-  if (isCancelled && !turns.at(-1)?.content) return turns.slice(0, -1)
-  return changeLast(turns, ({ role, content }) =>
-    result.ok
-      ? { role, content: result.data || content }
-      : { role, content, error: isCancelled ? undefined : result.error },
-  )
 }

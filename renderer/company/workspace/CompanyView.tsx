@@ -5,6 +5,7 @@ import { Tag } from '../../kit/Chip.tsx'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { TourReplayButton } from '../../tours/TourReplayButton.tsx'
 import { CompanyChatPane } from '../chat/CompanyChatPane.tsx'
+import { useCompanyChat } from '../chat-store.ts'
 import { companyTabs, useCompanyStore } from '../company-store.ts'
 import { Note, PageHeader } from '../controls/Blocks.tsx'
 import frame from '../controls/frame.module.css'
@@ -28,7 +29,8 @@ export function CompanyView() {
 
 function Workspace({ me }: { me: MemberMe }) {
   const { t, org } = useCompanyTexts()
-  const { tab, setTab, turns, newChat, notices } = useCompanyStore()
+  const { tab, setTab, notices } = useCompanyStore()
+  const { turns, clear } = useCompanyChat()
   const access = useCompanyQuery(['myAccess'], company => company.myAccess())
   const unread = notices?.unread ?? 0
   const tabs = companyTabs.map(value => ({
@@ -50,7 +52,7 @@ function Workspace({ me }: { me: MemberMe }) {
       <PageHeader title={org}>
         <TourReplayButton />
         {tab === 'chat' && turns.length > 0 && (
-          <Button variant="secondary" size="sm" onClick={newChat}>
+          <Button variant="secondary" size="sm" onClick={clear}>
             {t('company.chat.newChat')}
           </Button>
         )}

@@ -1,21 +1,18 @@
-import { ChatQuestion } from '../../kit/ChatLog.tsx'
 import { useTranslate } from '../../texts/language.tsx'
-import type { CompanyChatTurn } from '../chat-turns.ts'
+import type { ChatTurn } from '../chat-turns.ts'
 import { companyErrorText } from '../controls/texts.ts'
 import { CitationSources, CitedAnswer } from './CitedAnswer.tsx'
 import { FailedAnswer, TypingIndicator } from './Conversation.tsx'
 
-interface ChatTurnProps {
-  turn: CompanyChatTurn
+interface ChatAnswerProps {
+  turn: ChatTurn
   /** Stands in for the text of the turn's error code. */
   errorText?: string
-  busy: boolean
-  onRetry: () => void
+  askAgain: (() => void) | undefined
 }
 
-export function ChatTurn({ turn, errorText, busy, onRetry }: ChatTurnProps) {
+export function ChatAnswer({ turn, errorText, askAgain }: ChatAnswerProps) {
   const t = useTranslate()
-  if (turn.role === 'user') return <ChatQuestion text={turn.content} />
   return (
     <>
       {turn.pending && !turn.content ? (
@@ -24,9 +21,7 @@ export function ChatTurn({ turn, errorText, busy, onRetry }: ChatTurnProps) {
         <CitedAnswer turn={turn} />
       )}
       <CitationSources turn={turn} />
-      {turn.error && (
-        <FailedAnswer text={errorText ?? companyErrorText(t, turn.error)} busy={busy} onRetry={onRetry} />
-      )}
+      {turn.error && <FailedAnswer text={errorText ?? companyErrorText(t, turn.error)} askAgain={askAgain} />}
     </>
   )
 }
