@@ -22,38 +22,19 @@ test.each([
       { id: 1, label: 'Speaker 2' },
     ],
     ['Speaker 1', 'Speaker 2'],
-    [],
   ],
-  ['the closer voice gets the name', [ana(voice(0.76, 0.6))], ['Ana', 'Speaker 2'], []],
-  [
-    'one name each, the closest first',
-    [ben(voice(0.8, 0.59)), ana(voice(0.9, 0))],
-    ['Ana', 'Speaker 2'],
-    [['Ben', 0.59]],
-  ],
-  ['a voice of another make never matches', [ana([1])], ['Speaker 1', 'Speaker 2'], [['Ana', 0]]],
-  ['without voices the ids decide', [{ id: 1, label: 'Cleo' }, ana()], ['Speaker 1', 'Cleo'], []],
-  [
-    'a named speaker without a voice is reported',
-    [ana(voice(0.9, 0)), ben()],
-    ['Ana', 'Speaker 2'],
-    [['Ben', 0]],
-  ],
-] as Array<[string, MeetingSpeaker[], string[], Array<[string, number]>]>)(
-  '%s',
-  (_what, old, labels, missed) => {
-    const result = mapSpeakerContinuity(old, found)
-    expect(result.speakers.map(speaker => speaker.label)).toEqual(labels)
-    expect(result.uncertain).toBe(missed.length > 0)
-    expect(result.belowThreshold).toEqual(
-      missed.map(([label, similarity]) => ({ label, bestSimilarity: expect.closeTo(similarity) })),
-    )
-  },
-)
+  ['the closer voice gets the name', [ana(voice(0.76, 0.6))], ['Ana', 'Speaker 2']],
+  ['one name each, the closest first', [ben(voice(0.8, 0.59)), ana(voice(0.9, 0))], ['Ana', 'Speaker 2']],
+  ['a voice of another make never matches', [ana([1])], ['Speaker 1', 'Speaker 2']],
+  ['without voices the ids decide', [{ id: 1, label: 'Cleo' }, ana()], ['Speaker 1', 'Cleo']],
+  ['a named speaker without a voice is nobody', [ana(voice(0.9, 0)), ben()], ['Ana', 'Speaker 2']],
+] as Array<[string, MeetingSpeaker[], string[]]>)('%s', (_what, old, labels) => {
+  expect(mapSpeakerContinuity(old, found).map(speaker => speaker.label)).toEqual(labels)
+})
 
 test('a similarity of exactly 0.75 carries the name', () => {
   const speaker = { id: 0, label: 'Speaker 1', embedding: [1, 0, 0, 0, 0] }
-  expect(mapSpeakerContinuity([ana([3, 1, 1, 1, 2])], [speaker]).speakers[0]?.label).toBe('Ana')
+  expect(mapSpeakerContinuity([ana([3, 1, 1, 1, 2])], [speaker])[0]?.label).toBe('Ana')
 })
 
 /** Lines of ten seconds, one after the other. */

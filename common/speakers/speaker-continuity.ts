@@ -14,14 +14,6 @@ const SAME_VOICE = 0.75
 /** What was said while the connection was lost may be heard by the old and the new one. */
 const RECONNECT_SEC = 2
 
-interface ContinuityResult {
-  /** The new speakers, with the old names where the voices match. */
-  speakers: MeetingSpeaker[]
-  /** Somebody whom the user had named wasn't found again. */
-  uncertain: boolean
-  belowThreshold: Array<{ label: string; bestSimilarity: number }>
-}
-
 type Line = Pick<StoredLine, 'speaker_id' | 'start' | 'end' | 'speakerEdited'>
 type Lines = readonly Line[]
 
@@ -76,7 +68,7 @@ function earlierSpeakers(
   isUser: (speaker: MeetingSpeaker) => boolean,
 ): Map<MeetingSpeaker, MeetingSpeaker> {
   const shared = sharedSeconds(before, found.utterances)
-  const voices = mapSpeakerContinuity(speakers, found.speakers).speakers
+  const voices = mapSpeakerContinuity(speakers, found.speakers)
   const sounding = (old: MeetingSpeaker) =>
     found.speakers.filter((_, i) => isNamed(old) && voices[i]?.label === old.label)
   const talkingWith = (old: MeetingSpeaker) => {
@@ -209,20 +201,14 @@ function voicesOf(
 }
 
 /**
- * Carries names over to the speakers of a new separation by their voices. Each new speaker gets one name at most,
- * the closest voices first; a name without a match is reported rather than guessed. Where there are no voices to
- * compare, the ids decide.
+ * Carries names over to the speakers of a new separation by their voices. Each new speaker gets one name at most, the
+ * closest voices first. Where there are no voices to compare, the ids decide.
  */
 export function mapSpeakerContinuity(
-  oldSpeakers: readonly MeetingSpeaker[] | null | undefined,
-  newSpeakers: readonly MeetingSpeaker[] | null | undefined,
-): ContinuityResult {
-  const found = [...(newSpeakers ?? [])]
-  const named = (oldSpeakers ?? []).filter(({ id, label }) => !isDefaultLabelOf(label, id))
-  const certain = (speakers: MeetingSpeaker[]) => ({ speakers, uncertain: false, belowThreshold: [] })
-  if (named.length === 0) return certain(found)
-  if (!named.some(hasVoice) || !found.some(hasVoice)) return certain(carryLabelsById(named, found))
-
+  before: readonly MeetingSpeaker[],
+  found: readonly MeetingSpeaker[],
+): MeetingSpeaker[] {
+  const named = before.filter(({ id, label }) => !isDefaultLabelOf(label, id))
   const pairs = named
     .filter(hasVoice)
     .flatMap(old =>
@@ -233,24 +219,18 @@ export function mapSpeakerContinuity(
       })),
     )
     .sort((a, b) => b.similarity - a.similarity)
+  if (pairs.length === 0) {
+    const labels = new Map(named.map(({ id, label }) => [id, label]))
+    return found.map(speaker => ({ ...speaker, label: labels.get(speaker.id) ?? speaker.label }))
+  }
   const placed = new Set<MeetingSpeaker>()
   const carried = new Map<MeetingSpeaker, string>()
-  const best = new Map<MeetingSpeaker, number>()
   for (const { old, speaker, similarity } of pairs) {
-    if (placed.has(old) || carried.has(speaker)) continue
-    best.set(old, Math.max(similarity, best.get(old) ?? similarity))
-    if (similarity < SAME_VOICE) continue
+    if (similarity < SAME_VOICE || placed.has(old) || carried.has(speaker)) continue
     placed.add(old)
     carried.set(speaker, old.label)
   }
-  const belowThreshold = named
-    .filter(old => !placed.has(old))
-    .map(old => ({ label: old.label, bestSimilarity: best.get(old) ?? 0 }))
-  return {
-    speakers: found.map(speaker => ({ ...speaker, label: carried.get(speaker) ?? speaker.label })),
-    uncertain: belowThreshold.length > 0,
-    belowThreshold,
-  }
+  return found.map(speaker => ({ ...speaker, label: carried.get(speaker) ?? speaker.label }))
 }
 
 /** Recognisers have numbered their speakers from 0 and from 1. "Me" is nobody's name here either. */
@@ -265,11 +245,6 @@ export function cosineSimilarity(a: readonly number[] | undefined, b: readonly n
     x.reduce((sum, v, i) => sum + v * (y[i] ?? 0), 0)
   const norms = Math.sqrt(dot(a, a)) * Math.sqrt(dot(b, b))
   return norms === 0 ? 0 : dot(a, b) / norms
-}
-
-function carryLabelsById(named: MeetingSpeaker[], found: MeetingSpeaker[]): MeetingSpeaker[] {
-  const labels = new Map(named.map(({ id, label }) => [id, label]))
-  return found.map(speaker => ({ ...speaker, label: labels.get(speaker.id) ?? speaker.label }))
 }
 
 function hasVoice({ embedding }: MeetingSpeaker): boolean {

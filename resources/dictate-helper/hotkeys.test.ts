@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { helperBindings } from '../../common/dictation/helper-protocol.ts'
-import { defaultBindings, setBindingStyle, setBindingTrigger } from '../../common/dictation/keys/bindings.ts'
+import { changeBinding, defaultBindings } from '../../common/dictation/keys/bindings.ts'
 import { Hotkeys } from './hotkeys.ts'
 
 const CODES: Record<string, number> = { fn: 63, shift: 56, space: 49, c: 8, esc: 53 }
 const toggle = defaultBindings('darwin')
-const hold = setBindingStyle(toggle, 'hold', 'hold')
-const twice = setBindingTrigger(toggle, 'hold', { kind: 'doubleTap', code: 63 })
+const hold = changeBinding(toggle, 'hold', { style: 'hold' })
+const twice = changeBinding(toggle, 'hold', { trigger: { kind: 'doubleTap', code: 63 } })
 
 // "+key" goes down, "-key" up, and a number is a pause
 test.each([

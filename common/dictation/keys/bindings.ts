@@ -100,36 +100,12 @@ export function bindingOf(
   return bindings.find(binding => binding.action === action)
 }
 
-function changeBinding(
+export function changeBinding(
   bindings: readonly HotkeyBinding[],
   action: BindingAction,
   changes?: Partial<HotkeyBinding>,
-) {
+): HotkeyBinding[] {
   return bindings.map(binding => (binding.action === action ? { ...binding, ...changes } : binding))
-}
-
-export function setBindingTrigger(
-  bindings: readonly HotkeyBinding[],
-  action: BindingAction,
-  trigger: HotkeyTrigger | null,
-) {
-  return changeBinding(bindings, action, { trigger })
-}
-
-export function setBindingStyle(
-  bindings: readonly HotkeyBinding[],
-  action: BindingAction,
-  style: BindingStyle,
-) {
-  return changeBinding(bindings, action, { style })
-}
-
-export function resetBinding(
-  bindings: readonly HotkeyBinding[],
-  action: BindingAction,
-  keyLayout: KeyLayout,
-) {
-  return changeBinding(bindings, action, bindingOf(defaultBindings(keyLayout), action))
 }
 
 /** Labels and the order of modifiers don't count. */

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WebSocket } from 'ws'
 import type { DictationHelperCommand, FocusedContext } from '../../../common/dictation/helper-protocol.ts'
-import { type BindingAction, bindingOf, setBindingStyle } from '../../../common/dictation/keys/bindings.ts'
+import { type BindingAction, bindingOf, changeBinding } from '../../../common/dictation/keys/bindings.ts'
 import { normalizeDictationSettings } from '../../../common/dictation/settings.ts'
 import type { InsertFailure } from '../../../common/dictation/types.ts'
 import { openMemoryDb } from '../../memory/db/open.ts'
@@ -190,7 +190,7 @@ afterEach(() => {
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 10 })
 
 test('a tap reaches nobody; a double press is hands-free; a held key ends with its release', async () => {
-  rig.settings.bindings = setBindingStyle(rig.settings.bindings, 'hold', 'hold')
+  rig.settings.bindings = changeBinding(rig.settings.bindings, 'hold', { style: 'hold' })
   await rig.begin('hold', {}, 299)
   rig.key('keyUp')
   await wait(351)
@@ -429,7 +429,7 @@ test('a first that waits for the network holds nothing up', async () => {
 })
 
 test('while the key of the next dictation is held, the text waits for its release', async () => {
-  rig.settings.bindings = setBindingStyle(rig.settings.bindings, 'hold', 'hold')
+  rig.settings.bindings = changeBinding(rig.settings.bindings, 'hold', { style: 'hold' })
   await rig.begin()
   await rig.hear('see you at noon')
   await wait(500)

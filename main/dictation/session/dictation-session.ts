@@ -120,7 +120,7 @@ export class DictationSession {
       case 'sendConfig':
         return this.#socket?.send(buildSttConfig(host.sttOptions()))
       case 'sendAudio':
-        return this.#socket?.send(this.#newest(effect.to - effect.from))
+        return this.#socket?.send(this.#newest(effect.bytes))
       case 'sendEnd':
         this.#socket?.send(END_SILENCE)
         this.#socket?.send(JSON.stringify({ type: 'finalize' }))

@@ -26,9 +26,7 @@ export function reduceSession(
 
   const wake = nextWake(steps.state)
   if (wake !== null && wake !== nextWake(state)) steps.effects.push({ type: 'wakeAt', t: wake })
-  const fields = Object.keys(state) as Array<keyof DictationState>
-  const unchanged = steps.effects.length === 0 && fields.every(field => state[field] === steps.state[field])
-  return { state: unchanged ? state : steps.state, effects: steps.effects }
+  return steps
 }
 
 function onKey(steps: SessionSteps, { type, t }: SessionEvent): void {
@@ -78,7 +76,6 @@ function onSpeech(steps: SessionSteps, event: SessionEvent): void {
       if (event.attempt !== s.attempt || s.socket !== 'opening') return
       steps.set({
         socket: 'open',
-        socketOpenedAt: event.t,
         firstSocketOpenAt: s.firstSocketOpenAt ?? event.t,
       })
       // a press that turns out to be a tap never reaches the service

@@ -23,46 +23,45 @@ export type SessionTiming = typeof DEFAULT_TIMING
 
 type Time = number | null
 
-export interface DictationState {
-  state: SessionStateName
-  timing: SessionTiming
-  attempt: number
+/** A session before its first key. */
+const IDLE = {
+  state: 'idle' as SessionStateName,
+  attempt: 0,
   /** "failed": there is no further attempt, the audio goes to the transcription route. */
-  socket: 'none' | 'opening' | 'open' | 'failed'
-  configured: boolean
-  endSent: boolean
-  keyHeld: boolean
-  capturing: boolean
-  draining: boolean
+  socket: 'none' as 'none' | 'opening' | 'open' | 'failed',
+  configured: false,
+  endSent: false,
+  keyHeld: false,
+  capturing: false,
+  draining: false,
   /** A frame carried its capture time. */
-  stamped: boolean
-  asyncFallback: boolean
-  asyncInFlight: boolean
-  bufferedBytes: number
-  sentBytes: number
-  finalText: string
-  interimText: string
+  stamped: false,
+  asyncFallback: false,
+  asyncInFlight: false,
+  bufferedBytes: 0,
+  sentBytes: 0,
+  finalText: '',
   /** Of the final text. */
-  languages: string[]
-  localText: string | null
-  insertText: string | null
-  llmUsed: boolean
-  outcome: DictationOutcome | null
-  insertVerified: boolean | null
-  keyDownAt: Time
-  keyUpAt: Time
-  tapUpAt: Time
-  socketOpenedAt: Time
-  socketRequestedAt: Time
-  endSentAt: Time
-  finishedAt: Time
-  cleanStartAt: Time
-  cleanBudgetMs: number | null
-  cleanEndAt: Time
-  insertStartAt: Time
-  doneAt: Time
-  firstSocketOpenAt: Time
+  languages: [] as string[],
+  localText: null as string | null,
+  insertText: null as string | null,
+  llmUsed: false,
+  outcome: null as DictationOutcome | null,
+  insertVerified: null as boolean | null,
+  keyDownAt: null as Time,
+  keyUpAt: null as Time,
+  tapUpAt: null as Time,
+  socketRequestedAt: null as Time,
+  endSentAt: null as Time,
+  finishedAt: null as Time,
+  cleanStartAt: null as Time,
+  cleanBudgetMs: null as number | null,
+  cleanEndAt: null as Time,
+  insertStartAt: null as Time,
+  doneAt: null as Time,
+  firstSocketOpenAt: null as Time,
 }
+export type DictationState = typeof IDLE & { timing: SessionTiming }
 
 export interface SttToken {
   text: string
@@ -92,8 +91,9 @@ export type SessionNotice = 'handsFree' | 'nothingHeard' | 'maxLength' | 'savedT
 
 export type SessionEffect =
   | { type: 'startCapture' | 'stopCapture' | 'sendEnd' | 'awaitTurn' | 'abortInsert' | 'keepAudio' }
-  | { type: 'openSocket' | 'closeSocket' | 'sendConfig'; attempt: number }
-  | { type: 'sendAudio' | 'transcribeAsync'; from: number; to: number }
+  | { type: 'closeSocket' | 'sendConfig' | 'transcribeAsync' }
+  | { type: 'openSocket'; attempt: number }
+  | { type: 'sendAudio'; bytes: number }
   | { type: 'clean'; text: string; budgetMs: number }
   | { type: 'insert'; text: string }
   | { type: 'saveToNotes'; text: string; reason: string }
@@ -102,43 +102,7 @@ export type SessionEffect =
   | { type: 'wakeAt'; t: number }
 
 export function initialSessionState(timing?: Partial<SessionTiming>): DictationState {
-  return {
-    state: 'idle',
-    timing: { ...DEFAULT_TIMING, ...timing },
-    attempt: 0,
-    socket: 'none',
-    configured: false,
-    endSent: false,
-    keyHeld: false,
-    capturing: false,
-    draining: false,
-    stamped: false,
-    asyncFallback: false,
-    asyncInFlight: false,
-    bufferedBytes: 0,
-    sentBytes: 0,
-    finalText: '',
-    interimText: '',
-    languages: [],
-    localText: null,
-    insertText: null,
-    llmUsed: false,
-    outcome: null,
-    insertVerified: null,
-    keyDownAt: null,
-    keyUpAt: null,
-    tapUpAt: null,
-    socketOpenedAt: null,
-    socketRequestedAt: null,
-    endSentAt: null,
-    finishedAt: null,
-    cleanStartAt: null,
-    cleanBudgetMs: null,
-    cleanEndAt: null,
-    insertStartAt: null,
-    doneAt: null,
-    firstSocketOpenAt: null,
-  }
+  return { ...IDLE, timing: { ...DEFAULT_TIMING, ...timing } }
 }
 
 export const isOver = ({ state }: DictationState): boolean =>
@@ -175,13 +139,10 @@ export function cleanBudgetFor(text: string, base: number): number {
 export function foldSttTokens(
   { finalText, languages }: Pick<DictationState, 'finalText' | 'languages'>,
   tokens: readonly SttToken[],
-): Pick<DictationState, 'finalText' | 'interimText' | 'languages'> {
-  const spoken = tokens.filter(token => !['<end>', '<fin>'].includes(token.text.trim()))
-  const final = spoken.filter(token => token.is_final)
-  const textOf = (part: SttToken[]) => part.map(token => token.text).join('')
+): Pick<DictationState, 'finalText' | 'languages'> {
+  const final = tokens.filter(token => token.is_final && !['<end>', '<fin>'].includes(token.text.trim()))
   return {
-    finalText: finalText + textOf(final),
-    interimText: textOf(spoken.filter(token => !token.is_final)),
+    finalText: finalText + final.map(token => token.text).join(''),
     languages: [...new Set([...languages, ...final.flatMap(token => token.language || [])])],
   }
 }

@@ -63,14 +63,16 @@ export class SessionSteps {
   configure(): void {
     const s = this.state
     if (s.socket !== 'open' || s.configured) return
-    this.set({ configured: true }, { type: 'sendConfig', attempt: s.attempt })
+    this.set({ configured: true }, { type: 'sendConfig' })
     this.flushAudio()
     if (s.state === 'finalizing' && !s.endSent && !s.draining) this.#sendEnd()
   }
 
   flushAudio(): void {
-    const { configured, endSent, sentBytes: from, bufferedBytes: to } = this.state
-    if (configured && !endSent && from < to) this.set({ sentBytes: to }, { type: 'sendAudio', from, to })
+    const { configured, endSent, sentBytes, bufferedBytes } = this.state
+    const bytes = bufferedBytes - sentBytes
+    if (configured && !endSent && bytes > 0)
+      this.set({ sentBytes: bufferedBytes }, { type: 'sendAudio', bytes })
   }
 
   stopListening(): void {
@@ -90,9 +92,8 @@ export class SessionSteps {
   }
 
   closeSocket(): void {
-    const { socket, attempt } = this.state
-    if (socket === 'open' || socket === 'opening')
-      this.set({ socket: 'none' }, { type: 'closeSocket', attempt })
+    const { socket } = this.state
+    if (socket === 'open' || socket === 'opening') this.set({ socket: 'none' }, { type: 'closeSocket' })
   }
 
   /** The second attempt gets all audio again; after it comes the transcription route. */
@@ -105,7 +106,6 @@ export class SessionSteps {
         endSentAt: null,
         sentBytes: 0,
         finalText: '',
-        interimText: '',
         languages: [],
       })
       this.#openSocket()
@@ -213,6 +213,6 @@ export class SessionSteps {
   }
 
   #startAsync(): void {
-    this.set({ asyncInFlight: true }, { type: 'transcribeAsync', from: 0, to: this.state.bufferedBytes })
+    this.set({ asyncInFlight: true }, { type: 'transcribeAsync' })
   }
 }

@@ -4,10 +4,10 @@ import {
   type BindingAction,
   type BindingStyle,
   bindingOf,
+  changeBinding,
+  defaultBindings,
+  type HotkeyBinding,
   type HotkeyTrigger,
-  resetBinding,
-  setBindingStyle,
-  setBindingTrigger,
 } from '../../../common/dictation/keys/bindings.ts'
 import { findHotkeyConflicts, type HotkeyConflict } from '../../../common/dictation/keys/conflicts.ts'
 import type { DictationStatus, SystemFacts } from '../../../common/dictation/status.ts'
@@ -51,14 +51,14 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
   const describe = useTriggerText(system)
   const [capturing, setCapturing] = useState(false)
   const [saved, flash] = usePassing<string>(2500)
-  const setTrigger = (next: HotkeyTrigger | null) =>
-    updateSettings({ bindings: setBindingTrigger(bindings, action, next) })
+  const change = (changes?: Partial<HotkeyBinding>) =>
+    updateSettings({ bindings: changeBinding(bindings, action, changes) })
 
   const viaHelper = state.helper === 'ready' && keyLayout === 'darwin'
   const onCaptured = useEffectEvent((next: HotkeyTrigger | null) => {
     setCapturing(false)
     if (!next) return
-    setTrigger(next)
+    change({ trigger: next })
     flash(t('dictation.keys.saved'))
   })
   useEffect(
@@ -88,9 +88,7 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
             className={selectClass}
             aria-label={title}
             value={style}
-            onChange={({ target }) =>
-              updateSettings({ bindings: setBindingStyle(bindings, action, target.value as BindingStyle) })
-            }
+            onChange={({ target }) => change({ style: target.value as BindingStyle })}
           >
             <option value="hold">{t('dictation.keys.styleHold')}</option>
             <option value="toggle">{t('dictation.keys.styleToggle')}</option>
@@ -99,10 +97,10 @@ export function BindingRow({ action, state }: { action: BindingAction; state: Di
         <IconButton
           icon={RotateCcw}
           label={t('dictation.keys.reset')}
-          onClick={() => updateSettings({ bindings: resetBinding(bindings, action, keyLayout) })}
+          onClick={() => change(bindingOf(defaultBindings(keyLayout), action))}
         />
         {action !== 'hold' && trigger && (
-          <IconButton icon={X} label={t('dictation.keys.clear')} onClick={() => setTrigger(null)} />
+          <IconButton icon={X} label={t('dictation.keys.clear')} onClick={() => change({ trigger: null })} />
         )}
       </SettingsRow>
       {(capturing || saved) && (
