@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { joinMp3 } from './info-frame.ts'
 
 test('the first frame counts the frames after it and the bytes of the file', () => {
-  const file = joinMp3([new Uint8Array(576), new Uint8Array(1152)], 16_000)
+  const file = joinMp3([new Uint8Array(576), new Uint8Array(1152)])
   expect(file).toHaveLength(4 * 576)
   expect(Buffer.from(file.subarray(0, 29)).toString('latin1')).toBe(
     `\xff\xf3\xc8\xc4${'\0'.repeat(9)}Info\0\0\0\x03\0\0\0\x03\0\0\x09\0`,
@@ -10,9 +10,8 @@ test('the first frame counts the frames after it and the bytes of the file', () 
 })
 
 test.each([
-  ['nothing', 0, 16_000],
-  ['a broken frame', 577, 16_000],
-  ['another sample rate', 576, 44_100],
-])('%s gets no such frame', (_name, size, sampleRate) => {
-  expect(joinMp3([new Uint8Array(size)], sampleRate)).toHaveLength(size)
+  ['nothing', 0],
+  ['a broken frame', 577],
+])('%s gets no such frame', (_name, size) => {
+  expect(joinMp3([new Uint8Array(size)])).toHaveLength(size)
 })

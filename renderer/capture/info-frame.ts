@@ -1,5 +1,4 @@
 import { joinBytes } from '../../common/bytes.ts'
-import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 
 /** At 128 kbit/s and 16,000 samples a second every frame is this long, and holds 36 ms. */
 const FRAME_BYTES = 576
@@ -21,8 +20,8 @@ function buildInfoFrame(frameCount: number, totalBytes: number): Uint8Array<Arra
 }
 
 /** The encoder's pieces as one file, with the first frame where the stream allows one. */
-export function joinMp3(pieces: readonly Uint8Array[], sampleRate: number): Uint8Array<ArrayBuffer> {
+export function joinMp3(pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   const size = pieces.reduce((sum, piece) => sum + piece.length, 0)
-  const isEven = size > 0 && size % FRAME_BYTES === 0 && sampleRate === SAMPLE_RATE
+  const isEven = size > 0 && size % FRAME_BYTES === 0
   return joinBytes(isEven ? [buildInfoFrame(size / FRAME_BYTES, size + FRAME_BYTES), ...pieces] : pieces)
 }

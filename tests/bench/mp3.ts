@@ -26,7 +26,6 @@ async function encoding(): Promise<{ ratio: number; detail: string }> {
         const bytes = await (await fetch(`/local-file${speech}`)).arrayBuffer()
         const samples = (await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(bytes)).getChannelData(0)
         return async () => {
-          const channels = [samples.slice()]
           const start = performance.now()
           const encoder = new Worker(`/assets/${worker}`)
           const run = (task: Mp3Task) => {
@@ -35,9 +34,8 @@ async function encoding(): Promise<{ ratio: number; detail: string }> {
               encoder.onmessage = ({ data }) => resolve(data)
             })
           }
-          await run({ task: 'begin', sampleRate: 16_000 })
-          await run({ task: 'encode', channels })
-          const { file, failed } = await run({ task: 'finish' })
+          await run({ samples })
+          const { file, failed } = await run('finish')
           if (!file) throw new Error(failed)
           encoder.terminate()
           return { ms: performance.now() - start, minutes: (file.length / 576) * (0.036 / 60) }

@@ -1,5 +1,5 @@
 import { SAMPLE_RATE } from '../../../common/sound/pcm.ts'
-import { decodeSound } from './decode.ts'
+import { decodeSound, mixedToMono } from './decode.ts'
 import type { Mp3Reply, Mp3Task } from './mp3.wasm-worker.ts'
 import Mp3Worker from './mp3.wasm-worker.ts?worker'
 import { WorkerThread } from './worker-thread.ts'
@@ -14,24 +14,10 @@ const PIECE_SAMPLES = 60 * SAMPLE_RATE
 export class StreamingMp3Encoder {
   readonly #thread = new WorkerThread<Mp3Task, Mp3Reply>(new Mp3Worker())
 
-  constructor(sampleRate = SAMPLE_RATE) {
-    // a failure comes back with every later call
-    this.#thread.ask({ task: 'begin', sampleRate }).catch(() => {})
-  }
-
   async feed(samples: Float32Array): Promise<void> {
-    await this.feedChannels([samples])
-  }
-
-  /** Several channels of the same length become one. */
-  async feedChannels(channels: readonly Float32Array[]): Promise<void> {
-    const length = channels[0]?.length ?? 0
-    for (let from = 0; from < length; from += PIECE_SAMPLES) {
-      const pieces = channels.map(channel => channel.slice(from, from + PIECE_SAMPLES))
-      await this.#thread.ask(
-        { task: 'encode', channels: pieces },
-        pieces.map(piece => piece.buffer),
-      )
+    for (let from = 0; from < samples.length; from += PIECE_SAMPLES) {
+      const piece = samples.slice(from, from + PIECE_SAMPLES)
+      await this.#thread.ask({ samples: piece }, [piece.buffer])
     }
   }
 
@@ -42,7 +28,7 @@ export class StreamingMp3Encoder {
 
   async finish(): Promise<Uint8Array<ArrayBuffer>> {
     try {
-      const { file } = await this.#thread.ask({ task: 'finish' })
+      const { file } = await this.#thread.ask('finish')
       return file ?? new Uint8Array()
     } finally {
       this.close()
@@ -55,16 +41,11 @@ export class StreamingMp3Encoder {
 }
 
 /** A whole recording of any format that the browser plays; fails when it can't be decoded. */
-export async function encodeBlobToMp3(
-  blob: Blob,
-  sampleRate = SAMPLE_RATE,
-): Promise<Uint8Array<ArrayBuffer>> {
-  const rate = Math.min(sampleRate, 44_100)
-  const sound = await decodeSound(await blob.arrayBuffer(), rate)
-  const channels = Array.from({ length: sound.numberOfChannels }, (_, i) => sound.getChannelData(i))
-  const encoder = new StreamingMp3Encoder(rate)
+export async function encodeBlobToMp3(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
+  const samples = await mixedToMono(await decodeSound(await blob.arrayBuffer()))
+  const encoder = new StreamingMp3Encoder()
   try {
-    await encoder.feedChannels(channels)
+    await encoder.feed(samples)
     return await encoder.finish()
   } finally {
     encoder.close()
