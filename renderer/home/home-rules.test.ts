@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import type { VaultEntity } from '../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { formatTimeOfDay, formatWeekdayHeading } from '../texts/meeting-dates.ts'
-import { formatDateTime, formatShortDate, withShortDates } from '../texts/short-date.ts'
+import { formatDateTime, formatShortDate, shownRecord } from '../texts/short-date.ts'
 import { setActiveUiLanguage, translateNow } from '../texts/translate.ts'
 import { filterByOrigin, searchMeetings, splitTodayAndEarlier } from './meeting-filters.ts'
 import { microphoneChoices } from './microphones.ts'
@@ -50,7 +50,7 @@ test('dates read as people of each language write them', () => {
     '21 Dec, 09:05',
     '2026年12月21日 09:05',
   ])
-  expect(withShortDates('From the meeting on 2019-01-05', 'en')).toBe('From the meeting on 5 Jan 2019')
+  expect(shownRecord('From the meeting on 2019-01-05', 'en')).toBe('From the meeting on 5 Jan 2019')
 })
 
 test('a meeting is of today by the local calendar; one without a readable date is an earlier one', () => {

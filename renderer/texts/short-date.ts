@@ -1,3 +1,4 @@
+import { labelIn } from '../../common/speakers/speaker-labels.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { formatDateWith, localeOf } from './date-format.ts'
 
@@ -38,7 +39,9 @@ export function formatDateTime(time: string | number, language: UiLanguage, now 
   })
 }
 
-/** Texts that the main process stored hold their dates as "2026-12-21". */
-export function withShortDates(text: string, language: UiLanguage): string {
-  return text.replace(/(?<![\d-])\d{4}-\d{2}-\d{2}(?![\d-])/g, date => formatShortDate(date, language))
+/** Texts that the main process stored hold their dates as "2026-12-21", and "Speaker 2" in English. */
+export function shownRecord(text: string, language: UiLanguage): string {
+  return labelIn(language, text).replace(/(?<![\d-])\d{4}-\d{2}-\d{2}(?![\d-])/g, date =>
+    formatShortDate(date, language),
+  )
 }

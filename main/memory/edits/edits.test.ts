@@ -229,3 +229,14 @@ test('an employment that was ended or deleted leaves the contact’s card, and r
     expect(card()).toEqual(shown)
   }
 })
+
+test('in a Japanese window, an edit is of the words that the page shows', async () => {
+  const { ctx } = await openTestMemory({ uiLanguage: () => 'ja' })
+  const more = { subjectId: ANN, predicate: 'role', objectText: '部長' }
+  learnedItem(ctx, { id: 'role', statement: 'role: 部長', ...more })
+  learnedItem(ctx, { id: 'told', statement: 'Speaker 2の部長', ...more })
+  const edited = (id: string, statement: string) => updateItem(ctx, { id, patch: { statement } })
+  expect(edited('role', '役職: 本部長')).toMatchObject({ objectText: '本部長' })
+  expect(edited('told', '話者2の部長')).toMatchObject({ statement: '話者2の部長', objectText: '部長' })
+  expect(getItemRow(ctx.db, 'told')).toMatchObject({ statement: 'Speaker 2の部長' })
+})

@@ -14,7 +14,7 @@ import { nowIso, today } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, type ItemRowPatch, insertItem, updateItemRow } from '../rows/items.ts'
-import { itemView } from '../rows/record-views.ts'
+import { itemView, shownStatement } from '../rows/record-views.ts'
 import { addTombstone, closeLines, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import { withdrawChangesOf } from '../rows/waiting-changes.ts'
 import { objectAfterRewording } from '../rules/object-text.ts'
@@ -53,25 +53,24 @@ export function updateItem(
 ): MemoryItem & Undoable {
   const { db } = ctx
   const before = existingItem(db, id)
-  const objectText =
-    patch.objectText === undefined
-      ? objectAfterRewording(
-          { statement: before.statement, objectText: before.object_text },
-          patch.statement ?? before.statement,
-        )
-      : patch.objectText
+  // the user edits the words of the page
+  const shown = { statement: shownStatement(before, ctx.lang()), objectText: before.object_text }
+  const { statement: typed = shown.statement } = patch
+  const isReworded = typed !== shown.statement
+  const statement = isReworded ? typed : before.statement
+  const objectText = patch.objectText === undefined ? objectAfterRewording(shown, typed) : patch.objectText
   const dedupeKey = itemDedupeKey(
     before.subject_id,
     patch.predicate ?? before.predicate,
-    objectText || (patch.statement ?? before.statement),
+    objectText || statement,
   )
   const { row, undoToken } = db.tx(() => {
-    const isReworded = (patch.statement ?? before.statement) !== before.statement
     if (isReworded || objectText !== before.object_text) closeLines(db, before)
     const row = rewriteItem(ctx, before, {
       ...endOf(patch),
       ...patch,
       ...USER_STATED,
+      statement,
       objectText,
       dedupeKey,
     })

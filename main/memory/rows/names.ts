@@ -1,12 +1,13 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
-import { defaultSpeakerLabel, labelIn } from '../../../common/speakers/speaker-labels.ts'
+import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 
 /** Display names for entity ids and placeholders. It caches, so make one for each request. */
 export interface NameResolver {
-  /** Of the interface: pages and models call people the same. */
+  /** Of the interface. */
   readonly lang: MemoryLanguage
+  /** Who has no name yet is called as in the stored texts, which are compared with it. */
   name(id: string | null | undefined): string
 }
 
@@ -21,9 +22,7 @@ export function nameResolver(
     lang,
     name(id) {
       if (!id) return ''
-      const name =
-        known.get(id) ??
-        (id === SELF_ID ? ownerName || entityName(db, id) || you : labelIn(lang, nameOf(db, id)))
+      const name = known.get(id) ?? (id === SELF_ID ? ownerName || entityName(db, id) || you : nameOf(db, id))
       known.set(id, name)
       return name
     },

@@ -7,6 +7,7 @@ import type {
   MemoryLanguage,
   MemoryRelation,
 } from '../../../common/memory/records.ts'
+import { labelIn } from '../../../common/speakers/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { today } from '../db/times.ts'
@@ -47,13 +48,17 @@ export function proposedItemOf(row: ItemRow) {
   } satisfies ProposedItem
 }
 
-/** What was entered as a key and its value is stored under the key that models use. */
+/** Statements are stored with English keys and speakers, so that they compare whatever the language of the window. */
 export function shownStatement(
   { predicate, object_text, statement }: Pick<ItemRow, 'predicate' | 'object_text' | 'statement'>,
   lang: MemoryLanguage,
 ): string {
   const isPair = statement === `${predicateLabel(predicate)}: ${object_text}`
-  return isPair ? `${predicateLabel(predicate, lang)}: ${object_text}` : statement
+  return isPair ? `${predicateLabel(predicate, lang)}: ${object_text}` : labelIn(lang, statement)
+}
+
+function shownName({ lang, name }: NameResolver, id: string): string {
+  return labelIn(lang, name(id))
 }
 
 export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver): MemoryItem {
@@ -64,15 +69,15 @@ export function itemView(db: MemoryDb, row: ItemRow, names: NameResolver): Memor
     id: row.id,
     origin: row.origin,
     status: row.status,
-    subjectName: names.name(row.subject_id),
+    subjectName: shownName(names, row.subject_id),
     validTo: row.valid_to,
     observedAt: row.observed_at,
     supersededBy: row.superseded_by,
     supersedes: row.supersedes,
     conflictGroup: row.conflict_group,
     sticky: Boolean(row.sticky),
-    ownerName: row.owner_id ? names.name(row.owner_id) : null,
-    counterpartyName: row.counterparty_id ? names.name(row.counterparty_id) : null,
+    ownerName: row.owner_id ? shownName(names, row.owner_id) : null,
+    counterpartyName: row.counterparty_id ? shownName(names, row.counterparty_id) : null,
     dueDate: row.due_date,
     commitmentState: commitmentStateOf(row, likelyDone),
     evidence: evidenceViews(db, evidenceForTarget(db, 'item', row.id)),
@@ -85,9 +90,9 @@ export function relationView(db: MemoryDb, row: RelationRow, names: NameResolver
   return {
     id: row.id,
     fromId: row.from_id,
-    fromName: names.name(row.from_id),
+    fromName: shownName(names, row.from_id),
     toId: row.to_id,
-    toName: names.name(row.to_id),
+    toName: shownName(names, row.to_id),
     type: row.type,
     label: row.label,
     role: roleIn(db, row),

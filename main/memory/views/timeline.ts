@@ -1,4 +1,5 @@
 import type { TimelineEvent, TimelinePage, TimelineRequest } from '../../../common/memory/views.ts'
+import { labelIn } from '../../../common/speakers/speaker-labels.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, ItemRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
@@ -73,7 +74,7 @@ function withEvidence({ db }: ReadContext, event: TimelineEvent): TimelineEvent 
 
 function relationEvents(ctx: ReadContext, entityId: string): TimelineEvent[] {
   return relationsOf(ctx.db, entityId).flatMap(row => {
-    const title = relationText(ctx.names, row)
+    const title = labelIn(ctx.lang, relationText(ctx.names, row))
     const on = (at: string | null, kind: TimelineEvent['kind']) =>
       at ? [{ at, kind, title, detail: row.role, relationId: row.id }] : []
     return [...on(row.valid_from, 'relation_start'), ...on(row.valid_to, 'relation_end')]

@@ -1,5 +1,6 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MemoryAuditEntry, MemoryItem } from '../../../common/memory/records.ts'
+import { shownName } from '../../speakers/shown-name.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import type { Translate } from '../../texts/language.tsx'
 
@@ -41,7 +42,8 @@ const recordTexts: Partial<Record<string, TextKey>> = {
   delete_relation: 'memory.changed.deleted',
 }
 
-export function changeText({ op, actor, summary }: MemoryAuditEntry, t: Translate): string {
+export function changeText({ op, actor, summary: stored }: MemoryAuditEntry, t: Translate): string {
+  const summary = shownName(stored)
   const text = recordTexts[op]
   if (!text) return hubChangeText(summary, t)
   return t(text === 'memory.changed.learned' && actor === 'user' ? 'memory.changed.added' : text, {

@@ -7,7 +7,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
 import { useCandidateDetails } from '../../speakers/IdentityChooser.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
-import { withShortDates } from '../../texts/short-date.ts'
+import { shownRecord } from '../../texts/short-date.ts'
 import { useShortDate } from '../display/Links.tsx'
 import { WordingEditor } from '../lists/WordingEditor.tsx'
 import { type ChangeChoice, isIdentityChange, isPending, proposalEditText } from './decisions.ts'
@@ -37,6 +37,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   const chosen = (isOffered ? picked : candidateIds[0]) ?? null
   const pending = isPending(change)
   const asksWho = isIdentityChange(change)
+  const summary = shownRecord(change.summary, lang)
   const choice = (id: string | null, name: string) => (
     <Chip
       key={id}
@@ -53,14 +54,14 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
       {pending && !asksWho && (
         <input
           type="checkbox"
-          aria-label={change.summary}
+          aria-label={summary}
           checked={selected}
           onChange={event => onSelect(event.target.checked)}
         />
       )}
       <div className={styles.about}>
         <div className={layout.wrap}>
-          <span className={layout.strong}>{withShortDates(change.summary, lang)}</span>
+          <span className={layout.strong}>{summary}</span>
           {pending && change.consequential && (
             <Tag tone="warn" icon={TriangleAlert}>
               {t('memory.proposals.consequential')}
@@ -75,7 +76,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
         </div>
         {change.reason && (
           <p className={styles.reason}>
-            <b>{t('memory.proposals.why')}</b>: {withShortDates(change.reason, lang)}
+            <b>{t('memory.proposals.why')}</b>: {shownRecord(change.reason, lang)}
           </p>
         )}
         {change.evidence.slice(0, 2).map(({ quote, meetingId, meetingDate }, i) => (

@@ -1,6 +1,5 @@
 import { itemDedupeKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
-import { labelIn } from '../../../../common/speakers/speaker-labels.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
@@ -51,7 +50,7 @@ function mentionedItem(run: ApplyRun, extracted: ExtractedItem): MentionedItem |
   const written = (isCommitment && extracted.owner) || extracted.subject
   const subject = resolveMention(run, written, undefined, extracted.evidence)
   if (!subject) return null
-  const item = interpret(run, extracted, subject.id)
+  const item = interpret(extracted, subject.id, run.selfName)
   return {
     ...item,
     item,
@@ -168,10 +167,10 @@ function rewordItem({ db }: ApplyRun, row: ItemRow, { statement, object }: Extra
   updateItemRow(db, row.id, { statement, objectText: object, dedupeKey })
 }
 
-/** Corrects what models often get wrong: "self" as a name, a status for a person. Who has no name is called as on the screen. */
-function interpret({ selfName, lang }: ApplyRun, item: ExtractedItem, subjectId: string): ExtractedItem {
+/** Corrects what models often get wrong: "self" as a name, a status for a person. */
+function interpret(item: ExtractedItem, subjectId: string, selfName: string | null): ExtractedItem {
   let { kind, predicate } = item
-  const statement = labelIn(lang, replaceSelfWord(item.statement, selfName))
+  const statement = replaceSelfWord(item.statement, selfName)
   if (/^(?:person|speaker|ambiguous):/.test(subjectId)) {
     if (kind === 'status') kind = 'fact'
     if (predicate === 'status') predicate = 'update'
