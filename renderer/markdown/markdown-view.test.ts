@@ -19,6 +19,7 @@ test.each([
   ['[it](HTTPS://a.b) [S1](/notes)', '<a href="HTTPS://a.b">it</a> S1'],
   ['[x](javascript:alert(1)) [file](notes.txt) <https://a.b>', 'x file &lt;https://a.b&gt;'],
   ['<b>x</b> <img src=x> AT&T', '&lt;b&gt;x&lt;/b&gt; &lt;img src=x&gt; AT&amp;T'],
+  ['\\\\srv\\my_files\\_new, C:\\me\\.ssh, a\\_b', '\\\\srv\\my_files\\_new, C:\\me\\.ssh, a_b'],
   ['[1]: a\n#tag\n2026 was', '[1]: a #tag 2026 was'],
 ])('%s', (source, html) => {
   expect(drawn(source)).toBe(`<p>${html}</p>`)
@@ -27,6 +28,7 @@ test.each([
 test.each([
   ['# Title\r\ntext\n---\nmore', '<h1>Title</h1><p>text</p><hr/><p>more</p>'],
   ['Why?\n• a\n• b\nSo', '<p>Why?</p><ul><li>a</li><li>b</li></ul><p>So</p>'],
+  ['次回\n・資料\n・見積', '<p>次回</p><ul><li>資料</li><li>見積</li></ul>'],
   ['1. a\n  - b\n2. c', '<ol><li>a<ul><li>b</li></ul></li><li>c</li></ol>'],
   ['- a\n      - b\n\t- c', '<ul><li>a<ul><li>b</li><li>c</li></ul></li></ul>'],
   ['3. a\n4. b', '<ol start="3"><li>a</li><li>b</li></ol>'],

@@ -5,30 +5,40 @@ const reader = markdownReader().disable(['autolink', 'code', 'lheading'])
 // whoever draws a link knows which addresses are safe
 reader.validateLink = () => true
 
-const FENCE = /^(?:```|~~~)/
-const ITEM = /^(?:[-*+•]|\d{1,9}[.)])\s{1,4}/
+/** "\\server\share" and "C:\Users\.ssh": in a path, a backslash doesn't make the next sign plain. */
+const PATH = /(?:\\\\|(?<=\b[a-z]:)\\)[^\s*`|<>[\]]+/iy
+reader.inline.ruler.before('escape', 'path', (state, silent) => {
+  PATH.lastIndex = state.pos
+  const [path] = PATH.exec(state.src) ?? []
+  if (!path) return false
+  if (!silent) state.pending += path
+  state.pos += path.length
+  return true
+})
 
-/**
- * Models indent what belongs to an item by two spaces or by six, where Markdown counts from the item's text, and some
- * write their points with "•".
- */
+const FENCE = /^(?:```|~~~)/
+const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s{1,4}/
+/** Models also write their points with these. */
+const BULLET = /^[•・]\s*(?=\S)/
+
+/** Models indent what belongs to an item by two spaces or by six, where Markdown counts from the item's text. */
 function alignItems(markdown: string): string {
   const items: Array<{ indent: number; text: number }> = []
   let openFence: string | undefined
   const align = (line: string) => {
-    const text = line.replace(/^[ \t]+/, '')
+    const text = line.replace(/^[ \t]+/, '').replace(BULLET, '- ')
     const [fence] = FENCE.exec(text) ?? []
     if (openFence || fence) {
       if (!openFence || openFence === fence) openFence = openFence ? undefined : fence
       return line
     }
     if (!text) return ''
-    const indent = line.slice(0, -text.length).replaceAll('\t', '    ').length
+    const indent = line.slice(0, line.search(/\S/)).replaceAll('\t', '    ').length
     while (items.length > 0 && indent < items.at(-1)!.indent + 2) items.pop()
     const start = items.at(-1)?.text ?? 0
     const [marker] = ITEM.exec(text) ?? []
     if (marker) items.push({ indent, text: start + marker.length })
-    return ' '.repeat(start) + (marker ? text.replace(/^•/, '-') : text)
+    return ' '.repeat(start) + text
   }
   return markdown
     .split(/\r\n?|\n/)
@@ -84,7 +94,7 @@ export function readBlock(source: string): Token[] {
   return reader.parse(source, {})
 }
 
-const SIGNS = '[-+*•_#>|=`~:.)[\\]\\dx \\t]*'
+const SIGNS = '[-+*•・_#>|=`~:.)[\\]\\dx \\t]*'
 /** At the end: a line of signs alone, a table without its rows, a mark without its text, a link without its address. */
 const UNDECIDED = new RegExp(
   [
