@@ -9,6 +9,7 @@ import type {
   StoredLine,
   TranscriptFile,
 } from '../../common/meeting.ts'
+import { isUntitledTitle, UNTITLED } from '../../common/meeting-title.ts'
 import { isPublishedHere, type ShareInfo } from '../../common/share.ts'
 import { listOf, messageOf } from '../../common/values.ts'
 import { base64UrlEncode } from '../accounts/sealing/encodings.ts'
@@ -27,8 +28,6 @@ import {
 } from './meeting-folder.ts'
 import { checkMeetingId } from './meeting-id.ts'
 import type { ChangeHook, MeetingRegister } from './meeting-register.ts'
-
-export const UNTITLED = 'Untitled Meeting'
 
 /** A meeting as it comes from the cloud or a share, opened. Anything but the id may be missing. */
 export interface CloudMeeting {
@@ -161,7 +160,7 @@ export class CloudCopies {
   }
 
   async isGhostFolder(folder: string, metadata: MeetingMetadata | null): Promise<boolean> {
-    if (!metadata || !isUntitled(metadata.title) || metadata.title_source === 'user') return false
+    if (!metadata || !isUntitledTitle(metadata.title) || metadata.title_source === 'user') return false
     if (
       metadata.expected_speakers != null ||
       metadata.in_person ||
@@ -208,10 +207,6 @@ export class CloudCopies {
       .edit(meetingId, async folder => ({ files: [await editedMetadata(folder, edit)], isLocalOnly: true }))
       .catch(error => console.warn('[Sync] could not update the metadata of', meetingId, messageOf(error)))
   }
-}
-
-export function isUntitled(title: string | null | undefined): boolean {
-  return !title || title === UNTITLED
 }
 
 export async function contentKeyForFolder(folder: string): Promise<Uint8Array | null> {

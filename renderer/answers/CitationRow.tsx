@@ -3,6 +3,7 @@ import { classNames } from '../kit/class-names.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
+import { shownTitle } from '../texts/shown-title.ts'
 import styles from './CitationRow.module.css'
 import { citationTooltip } from './passage-preview.ts'
 
@@ -32,7 +33,7 @@ function CitationChip({
       }
     >
       <span className={styles.key}>{citation.key}</span>
-      <span className={styles.title}>{citation.meetingTitle}</span>
+      <span className={styles.title}>{shownTitle(citation.meetingTitle)}</span>
       <span className={styles.date}>{formatShortDate(citation.meetingDate, lang)}</span>
     </button>
   )

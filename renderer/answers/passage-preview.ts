@@ -3,6 +3,7 @@ import { formatClock } from '../../common/clock.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { shownName } from '../speakers/shown-name.ts'
 import { formatShortDate } from '../texts/short-date.ts'
+import { shownTitle } from '../texts/shown-title.ts'
 
 /** In "[12:05] Speaker 2: words". */
 const LINE_SPEAKER = /(?<=^\[[\d:]+\] )[^:\n]+(?=: )/gm
@@ -18,10 +19,16 @@ export interface PassagePreviewItem {
   text: string
 }
 
-export function citationPreview({ speakerLabel, quote, ...place }: Citation): PassagePreviewItem {
+export function citationPreview({
+  speakerLabel,
+  quote,
+  meetingTitle,
+  ...place
+}: Citation): PassagePreviewItem {
   return {
     ...place,
-    speaker: speakerLabel && shownName(speakerLabel),
+    meetingTitle: shownTitle(meetingTitle),
+    speaker: speakerLabel?.split(', ').map(shownName).join(', ') ?? null,
     text: quote.replace(LINE_SPEAKER, shownName),
   }
 }
@@ -29,7 +36,7 @@ export function citationPreview({ speakerLabel, quote, ...place }: Citation): Pa
 export function passageCitation(passage: HistoryPassage): Citation {
   const { key, meetingId, meetingTitle, meetingDate, utteranceId, startSec, speakerLabels, text } = passage
   const place = { key, meetingId, meetingTitle, meetingDate, utteranceId, startSec }
-  return { ...place, speakerLabel: speakerLabels.map(shownName).join(', ') || null, quote: text }
+  return { ...place, speakerLabel: speakerLabels.join(', ') || null, quote: text }
 }
 
 /** Joins the parts that are there with middle dots. */
@@ -38,7 +45,7 @@ export function dotted(...parts: Array<string | null>): string {
 }
 
 export function citationTooltip(citation: Citation, language: UiLanguage): string {
-  const { meetingTitle, meetingDate, startSec, speakerLabel, quote } = citation
+  const { meetingTitle, meetingDate, startSec, speaker, text } = citationPreview(citation)
   const place = dotted(meetingTitle, formatShortDate(meetingDate, language), formatClock(startSec))
-  return `${place}\n${speakerLabel ? `${shownName(speakerLabel)}: ` : ''}${quote}`
+  return `${place}\n${speaker ? `${speaker}: ` : ''}${text}`
 }

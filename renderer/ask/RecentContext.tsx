@@ -33,7 +33,7 @@ export function RecentContext({
           title={t('vaultBrowser.recentMeetings')}
           onClick={() => openMeeting(meeting.id)}
         >
-          {shownTitle(meeting, t)}
+          {shownTitle(meeting.title)}
         </Chip>
       ))}
       {meetings.length > 0 && people.length > 0 && <hr />}

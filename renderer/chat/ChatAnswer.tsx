@@ -8,6 +8,7 @@ import { Chip } from '../kit/Chip.tsx'
 import layout from '../kit/layout.module.css'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
+import { shownTitle } from '../texts/shown-title.ts'
 import styles from './ChatMessages.module.css'
 import { type CitableLines, clipped } from './citable-lines.ts'
 
@@ -36,7 +37,7 @@ export function ChatAnswer({ message, isStreaming, lines, onCitation, onPreview 
     },
     passageTitle: key => {
       const passage = cited.get(key)
-      return passage && dotted(passage.meetingTitle, formatShortDate(passage.meetingDate, lang))
+      return passage && dotted(shownTitle(passage.meetingTitle), formatShortDate(passage.meetingDate, lang))
     },
   }
   if (!lookup)
@@ -66,7 +67,11 @@ export function ChatAnswer({ message, isStreaming, lines, onCitation, onPreview 
               })
             }
           >
-            {dotted(clipped(title, MAX_SOURCE_TITLE_CHARS), formatShortDate(date, lang), formatClock(atSec))}
+            {dotted(
+              clipped(shownTitle(title), MAX_SOURCE_TITLE_CHARS),
+              formatShortDate(date, lang),
+              formatClock(atSec),
+            )}
           </Chip>
         ))}
       </div>

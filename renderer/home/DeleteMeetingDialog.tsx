@@ -20,7 +20,7 @@ export function DeleteMeetingDialog({
   return (
     <ConfirmDialog
       title={t('listItem.deleteTitle')}
-      body={t('listItem.deleteBody', { title: shownTitle(meeting, t) })}
+      body={t('listItem.deleteBody', { title: shownTitle(meeting.title) })}
       confirmLabel={t('common.delete')}
       onConfirm={() => {
         onClose()

@@ -34,7 +34,7 @@ export const MeetingListRow = memo(function MeetingListRow({
 }: MeetingListRowProps) {
   const t = useTranslate()
   const { lang } = useLanguage()
-  const title = shownTitle(meeting, t)
+  const title = shownTitle(meeting.title)
   const isSelected = useMergeMode(({ isOn, selection }) =>
     isOn ? selection.includes(meeting.id) : undefined,
   )

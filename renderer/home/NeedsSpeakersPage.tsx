@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { pageClass } from '../kit/fields.ts'
@@ -7,6 +6,7 @@ import { BackIconButton } from '../kit/IconButton.tsx'
 import layout from '../kit/layout.module.css'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
+import { shownTitle } from '../texts/shown-title.ts'
 import styles from './NeedsSpeakers.module.css'
 
 /** The meetings that the notes application can't link to anybody yet. */
@@ -36,7 +36,7 @@ export function NeedsSpeakersPage() {
               className={`${layout.opener} ${styles.meeting}`}
               onClick={() => openMeetingReview(id, 'home')}
             >
-              <span>{isUntitledTitle(title) ? t('needsSpeakers.untitled') : title}</span>
+              <span>{shownTitle(title)}</span>
               <span className={styles.rename}>{t('needsSpeakers.renameSpeakers')}</span>
             </button>
           </li>

@@ -17,6 +17,7 @@ import { shownName } from '../speakers/shown-name.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
+import { shownTitle } from '../texts/shown-title.ts'
 import styles from './NotesView.module.css'
 
 /** The checklist items of all notes, then the action items of recent meetings. */
@@ -116,7 +117,7 @@ function ActionRow({ action }: { action: MeetingActionItem }) {
           className={linkClass}
           onClick={() => openMeetingReview(action.meetingId, 'notes')}
         >
-          {action.meetingTitle} · {formatShortDate(action.meetingDate, lang)}
+          {shownTitle(action.meetingTitle)} · {formatShortDate(action.meetingDate, lang)}
         </button>
       </CommitmentLine>
     </div>

@@ -62,7 +62,7 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
         (meeting): PaletteItem => ({
           kind: 'meeting',
           id: meeting.id,
-          label: shownTitle(meeting, t),
+          label: shownTitle(meeting.title),
           detail: formatShortDate(meeting.date, lang),
           date: meeting.date,
           keywords: meeting.languages_detected,

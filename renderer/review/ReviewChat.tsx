@@ -1,11 +1,11 @@
 import { useCallback } from 'react'
 import type { MeetingData } from '../../common/meeting.ts'
 import { contextLine, type MeetingChatContext } from '../../common/meeting-chat.ts'
+import { UNTITLED } from '../../common/meeting-title.ts'
 import { withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { isSummaryFinished } from '../../common/summary/summary-text.ts'
 import { MeetingChat } from '../chat/MeetingChat.tsx'
 import { useVault } from '../store/vault.ts'
-import { useTranslate } from '../texts/language.tsx'
 import { isFinalLine } from './transcript/line-numbers.ts'
 
 interface ReviewChatProps {
@@ -15,13 +15,12 @@ interface ReviewChatProps {
 }
 
 export function ReviewChat({ meetingId, meeting, onCite }: ReviewChatProps) {
-  const t = useTranslate()
   const profile = useVault().data?.profile
   const getContext = useCallback((): MeetingChatContext => {
     const { metadata, utterances, summary } = meeting
     return {
       meetingId,
-      title: metadata.title || t('review.untitled'),
+      title: metadata.title || UNTITLED,
       date: metadata.date,
       duration_seconds: metadata.duration_seconds,
       speakers: withUserAsMe(metadata.speakers, metadata, profile),
@@ -29,7 +28,7 @@ export function ReviewChat({ meetingId, meeting, onCite }: ReviewChatProps) {
       summary: isSummaryFinished(summary) ? summary : null,
       live: false,
     }
-  }, [meetingId, meeting, profile, t])
+  }, [meetingId, meeting, profile])
   return (
     <MeetingChat
       live={false}

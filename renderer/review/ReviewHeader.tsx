@@ -2,7 +2,6 @@ import { Pencil } from 'lucide-react'
 import { useState } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingMetadata } from '../../common/meeting.ts'
-import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { isExportableLine } from '../../common/minutes.ts'
 import { VisibilityChip } from '../company/access/VisibilityChip.tsx'
 import { isComposing } from '../kit/behaviour/composing.ts'
@@ -15,6 +14,7 @@ import { MinutesExportMenu } from '../minutes/MinutesExportMenu.tsx'
 import { ShareButton } from '../sharing/ShareButton.tsx'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
+import { shownTitle } from '../texts/shown-title.ts'
 import styles from './ReviewHeader.module.css'
 import { useReview } from './reviewed-meeting.ts'
 import { saveTitle } from './transcript/corrections.ts'
@@ -43,9 +43,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
           </div>
         ) : (
           <div className={styles.titleRow}>
-            <h1 className={`${layout.twoLines} ${styles.title}`}>
-              {isUntitledTitle(title) ? t('review.untitled') : title}
-            </h1>
+            <h1 className={`${layout.twoLines} ${styles.title}`}>{shownTitle(title)}</h1>
             <IconButton
               ref={focusBack.text}
               icon={Pencil}

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { NeedyMeeting } from '../../bridge/obsidian.ts'
-import { isUntitledTitle } from '../../common/meeting-title.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -11,6 +10,7 @@ import { Switch } from '../kit/Switch.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
+import { shownTitle } from '../texts/shown-title.ts'
 import type { ShowOutcome } from './badge.tsx'
 import styles from './SettingsPage.module.css'
 import type { StoredSettings } from './stored-settings.ts'
@@ -111,7 +111,7 @@ function NeedyMeetings({ meetings }: { meetings: NeedyMeeting[] }) {
   const titles = (
     <ul className={styles.titles}>
       {meetings.slice(0, TITLES_SHOWN).map(({ id, title }) => (
-        <li key={id}>{isUntitledTitle(title) ? t('needsSpeakers.untitled') : title}</li>
+        <li key={id}>{shownTitle(title)}</li>
       ))}
       {meetings.length > TITLES_SHOWN && (
         <li>{t('settings.andMore', { n: meetings.length - TITLES_SHOWN })}</li>

@@ -1,7 +1,6 @@
-import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { isUntitledTitle } from '../../common/meeting-title.ts'
-import type { Translate } from './language.tsx'
+import { titleIn } from '../../common/meeting-title.ts'
+import { currentLanguage } from './translate.ts'
 
-export function shownTitle(meeting: Pick<MeetingIndexEntry, 'title'>, t: Translate): string {
-  return isUntitledTitle(meeting.title) ? t('listItem.untitled') : meeting.title
+export function shownTitle(title: string | null | undefined): string {
+  return titleIn(currentLanguage(), title)
 }

@@ -1,5 +1,6 @@
 import { formatElapsed } from '../../../common/clock.ts'
 import { atCurrentPort } from '../../../common/local-service-hosts.ts'
+import { titleIn } from '../../../common/meeting-title.ts'
 import {
   isSealedEnvelope,
   readSharePayload,
@@ -51,7 +52,7 @@ async function show(opened: unknown, key: Bytes | null): Promise<void> {
     dateStyle: 'long',
     timeStyle: 'short',
   })
-  element('h1').textContent = meeting.title
+  element('h1').textContent = titleIn(lang, meeting.title)
   element('#facts').textContent = [date, formatElapsed(meeting.duration_seconds), meeting.owner_name]
     .filter(Boolean)
     .join(' · ')

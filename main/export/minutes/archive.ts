@@ -1,5 +1,6 @@
 import { buffer } from 'node:stream/consumers'
 import { ZipFile } from 'yazl'
+import { titleIn } from '../../../common/meeting-title.ts'
 import type { MinutesLanguage, MinutesOptions } from '../../../common/minutes.ts'
 import type { MinutesFile } from './request.ts'
 
@@ -14,7 +15,6 @@ const MINUTES_REPORT_TEXTS = {
   en: {
     fileName: 'not-exported.txt',
     heading: 'These meetings were not exported.',
-    untitled: 'Untitled meeting',
     no_transcript: 'No transcript',
     too_large: 'Too long to export',
     failed: 'Could not be created. Please try again',
@@ -22,7 +22,6 @@ const MINUTES_REPORT_TEXTS = {
   ja: {
     fileName: '書き出せなかった会議.txt',
     heading: '次の会議は書き出せませんでした。',
-    untitled: '無題の会議',
     no_transcript: '文字起こしがありません',
     too_large: '会議が長すぎるため書き出せません',
     failed: '作成できませんでした。もう一度お試しください',
@@ -64,7 +63,7 @@ export function notExportedReport(
 ): string {
   const texts = MINUTES_REPORT_TEXTS[lang]
   const lines = rows.map(row => {
-    const title = row.title?.trim() || texts.untitled
+    const title = titleIn(lang, row.title).trim()
     const date = formatReportDate(row.date, timeZone)
     return lang === 'ja'
       ? `・${title}${date && `（${date}）`}：${texts[row.reason]}`

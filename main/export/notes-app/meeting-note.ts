@@ -1,6 +1,6 @@
 import { formatClock } from '../../../common/clock.ts'
 import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
-import { isUntitledTitle } from '../../../common/meeting-title.ts'
+import { titleIn } from '../../../common/meeting-title.ts'
 import { defaultSpeakerLabel, labelIn } from '../../../common/speakers/speaker-labels.ts'
 import { localizeSummaryJa, withoutTitle } from '../../../common/summary/summary-text.ts'
 import { formatTimestamp } from '../../../common/transcript/transcript-text.ts'
@@ -27,7 +27,7 @@ export function meetingIdOf(note: string): string | null {
 }
 
 export function noteTitle(title: string | undefined): string {
-  return title && !isUntitledTitle(title) ? title : mainText('recovery.untitled')
+  return titleIn(currentLanguage(), title)
 }
 
 export function renderObsidianNote(

@@ -1,3 +1,4 @@
+import { titleIn } from '../../../common/meeting-title.ts'
 import { predicateLabel, wordIn } from '../../../common/memory/predicates.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
 import type { ItemRow } from '../db/row-types.ts'
@@ -126,9 +127,11 @@ export const ProposalTexts = {
       ? `${dayOf(date)}に削除した連絡先と同じ名前です`
       : `You deleted a contact with this name on ${dayOf(date)}`,
   linkProject: (title: string, project: string, lang: MemoryLanguage) =>
-    lang === 'ja' ? `「${short(title)}」を${project}に紐付け` : `Link "${short(title)}" to ${project}`,
+    lang === 'ja'
+      ? `「${short(titleIn(lang, title))}」を${project}に紐付け`
+      : `Link "${short(title)}" to ${project}`,
   meetingUpdatesTitle: (title: string, lang: MemoryLanguage) =>
-    lang === 'ja' ? `「${short(title)}」からの更新` : `Updates from ${short(title)}`,
+    lang === 'ja' ? `「${short(titleIn(lang, title))}」からの更新` : `Updates from ${short(title)}`,
   noteTitle: (name: string | null, lang: MemoryLanguage) => {
     if (lang === 'ja') return name ? `${name}についてのメモ` : 'メモからの更新'
     return name ? `Your note about ${name}` : 'Updates from your note'

@@ -1,5 +1,6 @@
 import { aadSharePassword, PBKDF2_ITERATIONS } from '../../../common/key-labels.ts'
 import type { MeetingData, MeetingSpeaker } from '../../../common/meeting.ts'
+import { UNTITLED } from '../../../common/meeting-title.ts'
 import type { ShareInfo, SharePasswordWrap, SharePayload } from '../../../common/share.ts'
 import {
   isGenericSpeakerLabel,
@@ -9,7 +10,6 @@ import {
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveSharePasswordKey, newShareSalt } from '../../accounts/sealing/key-derivation.ts'
 import { wrapKey } from '../../accounts/sealing/sealed.ts'
-import { UNTITLED } from '../../library/cloud-copies.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
 
 export function buildSharePayload(

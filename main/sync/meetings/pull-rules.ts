@@ -1,6 +1,7 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
-import { type CloudMeeting, isUntitled } from '../../library/cloud-copies.ts'
+import { isUntitledTitle } from '../../../common/meeting-title.ts'
+import type { CloudMeeting } from '../../library/cloud-copies.ts'
 import type { ListedRow } from './meeting-table.ts'
 
 export const PUSH_DEBOUNCE_MS = 2000
@@ -56,7 +57,7 @@ export function rowsSetBack(rows: ListedRow[], { syncedAt, ghosts }: LocalVersio
 }
 
 export function hasContent({ utterances, title, summary }: CloudMeeting): boolean {
-  return Boolean(utterances?.length || !isUntitled(title) || summary?.trim())
+  return Boolean(utterances?.length || !isUntitledTitle(title) || summary?.trim())
 }
 
 export function missingIds(ids: Iterable<string>, present: ReadonlySet<string>): string[] {

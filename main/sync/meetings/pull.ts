@@ -4,8 +4,8 @@ import { setImmediate } from 'node:timers/promises'
 import type { PullResult } from '../../../bridge/sync.ts'
 import { DAY_MS } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import { isUntitledTitle } from '../../../common/meeting-title.ts'
 import { messageOf } from '../../../common/values.ts'
-import { isUntitled } from '../../library/cloud-copies.ts'
 import { exists, readMetadata } from '../../library/meeting-folder.ts'
 import { inBatches } from '../../library/meeting-index.ts'
 import { applyRow } from './apply-row.ts'
@@ -82,7 +82,7 @@ const RESTORABLE_MS = 31 * DAY_MS
 
 async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): Promise<LocalVersions> {
   const ghosts = new Map<string, string | undefined>()
-  const unknown = local.filter(({ id, title }) => !session.syncedAt.has(id) || isUntitled(title))
+  const unknown = local.filter(({ id, title }) => !session.syncedAt.has(id) || isUntitledTitle(title))
   await inBatches(unknown, async ({ id, folder_path }) => {
     const metadata = await readMetadata(folder_path)
     if (!session.syncedAt.has(id)) session.syncedAt.set(id, metadata?.synced_at)

@@ -1,12 +1,11 @@
 import type { CompanyMeetingSummary } from '../../../common/company/meetings.ts'
-import { useTranslate } from '../../texts/language.tsx'
+import { shownTitle } from '../../texts/shown-title.ts'
 import { CompanyCategoryChip, VisibilityBadge } from './Badges.tsx'
 
 export function MeetingTitle({ meeting }: { meeting: CompanyMeetingSummary }) {
-  const t = useTranslate()
   return (
     <>
-      <span dir="auto">{meeting.title || t('company.meetings.untitled')}</span>
+      <span dir="auto">{shownTitle(meeting.title)}</span>
       <CompanyCategoryChip category={meeting.category} />
       <VisibilityBadge visibility={meeting.visibility} />
     </>

@@ -6,6 +6,7 @@ import { Tag } from '../../kit/Chip.tsx'
 import { CitationButton } from '../../kit/CitationButton.tsx'
 import layout from '../../kit/layout.module.css'
 import { formatShortDate } from '../../texts/short-date.ts'
+import { shownTitle } from '../../texts/shown-title.ts'
 import { momentLabel, openMoment } from '../chat/CitedAnswer.tsx'
 import { Facts, Note, Progress } from '../controls/Blocks.tsx'
 import { LinkButton } from '../controls/Marks.tsx'
@@ -59,7 +60,7 @@ export function PersonInsights({ query: { data, error } }: { query: CompanyQuery
                 ))}
               <LinkButton onClick={() => openMoment(item)}>
                 {dotted(
-                  item.meetingTitle || t('company.meetings.untitled'),
+                  shownTitle(item.meetingTitle),
                   formatShortDate(item.meetingDate, lang),
                   item.line !== null && formatClock(item.start),
                 )}

@@ -7,6 +7,7 @@ import { Tabs } from '../../kit/Tabs.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { shownTitle } from '../../texts/shown-title.ts'
 import { useCompanyMember, useCompanyStore } from '../company-store.ts'
 import { Note, PageHeader, Progress } from '../controls/Blocks.tsx'
 import frame from '../controls/frame.module.css'
@@ -81,7 +82,7 @@ function OpenMeeting({
     return () => cancelAnimationFrame(frame)
   }, [flash])
 
-  const title = meeting.title || t('company.meetings.untitled')
+  const title = shownTitle(meeting.title)
   return (
     <div className={frame.fullPage}>
       <PageHeader

@@ -90,7 +90,7 @@ export function PersonConnectionsSection({
                         .filter(({ meeting }) => attended.has(meeting.id))
                         .map(({ meeting }) => (
                           <Chip key={meeting.id} onClick={() => onOpenMeeting(meeting.id)}>
-                            {shownTitle(meeting, t)} · {formatRelativeDay(meeting.date, lang, t)}
+                            {shownTitle(meeting.title)} · {formatRelativeDay(meeting.date, lang, t)}
                           </Chip>
                         ))}
                     </div>

@@ -82,7 +82,7 @@ function MeetingLinks({ store, insights: { entity, timeline }, meetings }: Meeti
                 ])
               }
             />
-            <span className={layout.oneLine}>{shownTitle(meeting, t)}</span>
+            <span className={layout.oneLine}>{shownTitle(meeting.title)}</span>
             <span className={layout.date}>{formatRelativeDay(meeting.date, lang, t)}</span>
           </label>
         )}
@@ -114,7 +114,7 @@ function MeetingRow({ meeting, onOpen }: { meeting: MeetingIndexEntry; onOpen: (
       onClick={onOpen}
     >
       <span id={id} className={layout.row}>
-        <span className={classNames(layout.oneLine, layout.strong)}>{shownTitle(meeting, t)}</span>
+        <span className={classNames(layout.oneLine, layout.strong)}>{shownTitle(meeting.title)}</span>
         <span className={layout.date}>
           {formatRelativeDay(meeting.date, lang, t)} · {formatElapsed(meeting.duration_seconds)}
         </span>

@@ -12,6 +12,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import { useShortDate } from '../../memory/display/Links.tsx'
 import { MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
+import { shownTitle } from '../../texts/shown-title.ts'
 import styles from './LiveContextPane.module.css'
 import { LiveProjectLine } from './LiveProjectLine.tsx'
 import { ParticipantBrief } from './ParticipantBrief.tsx'
@@ -92,7 +93,7 @@ function RelatedPassages({ passages }: { passages: HistoryPassage[] }) {
       {passages.slice(0, showAll ? undefined : FIRST_PASSAGES).map(passage => (
         <div key={passage.key}>
           <Chip onClick={() => setPreview(passage)}>
-            {dotted(passage.key, passage.meetingTitle, shortDate(passage.meetingDate))}
+            {dotted(passage.key, shownTitle(passage.meetingTitle), shortDate(passage.meetingDate))}
           </Chip>
           <p className={styles.passage}>{passage.text}</p>
         </div>

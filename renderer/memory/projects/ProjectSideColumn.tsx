@@ -54,7 +54,7 @@ export function ProjectSideColumn({
               className={layout.row}
               onClick={() => openMeetingReview(meeting.meetingId, 'project')}
             >
-              {shownTitle(meeting, t)}
+              {shownTitle(meeting.title)}
               <span className={layout.date}>{shortDate(meeting.date)}</span>
             </TextLink>
           ))}

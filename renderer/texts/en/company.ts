@@ -59,7 +59,6 @@ export const company = {
     you: 'You',
     protectedTitle: 'Protected meeting',
     protectedNote: 'End to end protected, owner only.',
-    untitled: 'Untitled meeting',
     allTeams: 'Owner’s teams',
     tookPart: 'You took part',
   },

@@ -1,5 +1,4 @@
 export const listItem = {
   deleteTitle: 'Delete this meeting?',
   deleteBody: 'Do you really want to delete “{title}”? This action cannot be undone.',
-  untitled: 'Untitled Meeting',
 }

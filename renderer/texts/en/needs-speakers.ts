@@ -3,6 +3,5 @@ export const needsSpeakers = {
   desc: "These meetings aren't linked to anyone in Obsidian yet because their speakers aren't named. Open one, rename its speakers, and it syncs automatically.",
   allSet: 'All set',
   allSetDesc: 'Every synced meeting has named speakers.',
-  untitled: 'Untitled meeting',
   renameSpeakers: 'Rename speakers →',
 }

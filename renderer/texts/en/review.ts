@@ -1,5 +1,4 @@
 export const review = {
-  untitled: 'Untitled Meeting',
   renameMeeting: 'Rename meeting',
   meetingTitle: 'Meeting title',
 

@@ -59,7 +59,6 @@ export const company: typeof English = {
     you: 'あなた',
     protectedTitle: '保護された会議',
     protectedNote: 'エンドツーエンドで保護されていて、記録した本人だけが開けます。',
-    untitled: '無題の会議',
     allTeams: '記録した人のチーム',
     tookPart: '参加した会議',
   },

@@ -1,7 +1,6 @@
 import type { review as English } from '../en/review.ts'
 
 export const review: typeof English = {
-  untitled: '無題の会議',
   renameMeeting: '会議名を変更',
   meetingTitle: '会議名',
 

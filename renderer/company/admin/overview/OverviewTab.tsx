@@ -3,6 +3,7 @@ import { Card } from '../../../kit/Card.tsx'
 import layout from '../../../kit/layout.module.css'
 import { useMeetingStore } from '../../../store/meeting-store.ts'
 import { formatShortDate } from '../../../texts/short-date.ts'
+import { shownTitle } from '../../../texts/shown-title.ts'
 import { Facts, ListRow, Section, Stat } from '../../controls/Blocks.tsx'
 import { formatMinutesShort, oneDecimal } from '../../controls/formatters.ts'
 import frame from '../../controls/frame.module.css'
@@ -82,7 +83,7 @@ function RecentMeetings({ slot }: { slot: OverviewSlots['recent'] }) {
           <FirstRows rows={meetings} empty={t('company.admin.recentEmpty')}>
             {({ id, title, date, durationSeconds, participants, gist, followUps }) => (
               <ListRow
-                title={title || t('company.meetings.untitled')}
+                title={shownTitle(title)}
                 onOpen={() => useMeetingStore.getState().openMeetingReview(id, 'company-admin')}
               >
                 <Facts>
