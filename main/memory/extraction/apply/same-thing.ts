@@ -67,7 +67,7 @@ export function askWhatEnded(run: ApplyRun, item: ItemRow, known: ItemRow): void
     ({ targetItemId, byItemId }) => targetItemId === known.id && byItemId && byItemId !== item.id,
   )
   const newer = getItemRow(db, asked?.byItemId ?? '')
-  if (newer) return askWhatEnded(run, item, newer)
+  if (newer && newer.observed_at > known.observed_at) return askWhatEnded(run, item, newer)
   const [former, later] = item.observed_at < known.observed_at ? [item, known] : [known, item]
   if (former.status !== 'active' || later.status !== 'active' || !mayEnd(former.kind, later.kind)) return
   const evidence = evidenceViews(db, evidenceForTarget(db, 'item', later.id))
