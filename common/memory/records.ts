@@ -31,8 +31,7 @@ export const RELATION_TYPES = [
   'family_of',
   'knows',
 ] as const
-export type BuiltInRelationType = (typeof RELATION_TYPES)[number]
-export type RelationType = BuiltInRelationType | 'custom'
+export type RelationType = (typeof RELATION_TYPES)[number] | 'custom'
 
 export type MemoryOrigin = 'user_stated' | 'ai_inferred' | 'imported'
 export type ItemStatus = 'active' | 'pending' | 'completed' | 'cancelled' | 'retracted' | 'superseded'

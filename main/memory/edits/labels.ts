@@ -1,29 +1,10 @@
-import {
-  type BuiltInRelationType,
-  type MemoryLanguage,
-  RELATION_TYPES,
-  type RelationLabel,
-  type RelationType,
-} from '../../../common/memory/records.ts'
+import { RELATION_TYPES, type RelationLabel, type RelationType } from '../../../common/memory/records.ts'
+import { relationName } from '../../../common/memory/relation-names.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { newId } from '../db/ids.ts'
 import { nowIso } from '../db/times.ts'
 import { insertRow } from '../rows/write-row.ts'
 
-const BUILT_IN: Record<BuiltInRelationType, Record<MemoryLanguage, string>> = {
-  works_at: { en: 'Works at', ja: '勤務先' },
-  client_of: { en: 'Client', ja: '顧客' },
-  partner_of: { en: 'Business partner', ja: 'ビジネスパートナー' },
-  investor_in: { en: 'Investor', ja: '投資家' },
-  friend_of: { en: 'Friend', ja: '友人' },
-  colleague_of: { en: 'Colleague', ja: '同僚' },
-  reports_to: { en: 'Reports to', ja: '上司' },
-  member_of: { en: 'Member', ja: 'メンバー' },
-  owner_of: { en: 'Owner', ja: 'オーナー' },
-  introduced_by: { en: 'Introduced by', ja: '紹介者' },
-  family_of: { en: 'Family', ja: '家族' },
-  knows: { en: 'Knows', ja: '知人' },
-}
 const LONGEST_LABEL = 60
 
 /** What is offered when a relation is typed by hand: the built-in labels, then the user's own. */
@@ -35,7 +16,7 @@ export function listLabels(ctx: MemoryContext): RelationLabel[] {
     ...RELATION_TYPES.map(type => ({
       id: `builtin:${type}`,
       type,
-      label: BUILT_IN[type][ctx.lang()],
+      label: relationName(type, ctx.lang()),
       builtIn: true,
     })),
     ...own.map(label => ({ ...label, builtIn: false })),

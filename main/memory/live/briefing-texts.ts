@@ -9,21 +9,14 @@ interface Period {
 }
 
 const en = {
+  /** Where the name of the relation doesn't say what the other is to the user. */
   relations: {
-    client_of: 'client',
-    partner_of: 'business partner',
-    investor_in: 'investor',
-    friend_of: 'friend',
-    colleague_of: 'colleague',
     reports_to: 'manager',
-    member_of: 'member',
-    owner_of: 'owner',
     introduced_by: 'introduced you',
-    family_of: 'family',
     knows: 'acquaintance',
     works_at: 'works with you',
-    custom: 'related',
-  } satisfies Record<RelationType, string>,
+  } as Partial<Record<RelationType, string>>,
+  directReport: 'direct report',
   month: (date: Date) =>
     date.toLocaleDateString('en-US', { month: 'short', year: 'numeric', timeZone: 'UTC' }),
   employment: (org: string, role: string | null, since: string) =>
@@ -41,21 +34,8 @@ const en = {
 }
 
 const ja: typeof en = {
-  relations: {
-    client_of: '顧客',
-    partner_of: 'ビジネスパートナー',
-    investor_in: '投資家',
-    friend_of: '友人',
-    colleague_of: '同僚',
-    reports_to: '上司',
-    member_of: 'メンバー',
-    owner_of: 'オーナー',
-    introduced_by: '紹介者',
-    family_of: '家族',
-    knows: '知人',
-    works_at: '仕事仲間',
-    custom: '関係',
-  },
+  relations: { works_at: '仕事仲間' },
+  directReport: '部下',
   month: date => `${date.getUTCFullYear()}年${date.getUTCMonth() + 1}月`,
   employment: (org, role, since) => `${org}${role ? `の${role}` : ''}${since && `（${since}から）`}`,
   pending: employment => `新しい会議では${employment}、確認待ち`,

@@ -1,4 +1,5 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { relationName } from '../../../common/memory/relation-names.ts'
 import { isOver } from '../../../common/memory/validity.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { RelationRow } from '../db/row-types.ts'
@@ -44,8 +45,9 @@ export function relationToUser(
   )
   const pieces: string[] = []
   const changes: string[] = []
-  for (const { label, type, status, context_id, valid_from, valid_to } of relations) {
-    const phrase = label || texts.relations[type] || type
+  for (const { label, type, status, context_id, valid_from, valid_to, to_id } of relations) {
+    const known = type === 'reports_to' && to_id === SELF_ID ? texts.directReport : texts.relations[type]
+    const phrase = label || known || relationName(type, lang).toLowerCase()
     const period = { from: monthLabel(valid_from, lang), to: monthLabel(valid_to, lang) }
     const hasEnded = status !== 'active' || isOver(valid_to)
     pieces.push(texts.relation(phrase, hasEnded, names.name(context_id), period))

@@ -1,25 +1,26 @@
 import { titleIn } from '../../../common/meeting-title.ts'
 import { predicateLabel, wordIn } from '../../../common/memory/predicates.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
+import { relationName } from '../../../common/memory/relation-names.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 
-/** For each relation type: English while it holds, English once it ended, the Japanese noun. */
+/** For each relation type: English while it holds, English once it ended. */
 const RELATION_WORDS = new Map([
-  ['works_at', ['works at', 'worked at', '勤務先']],
-  ['client_of', ['is a client of', 'was a client of', '顧客']],
-  ['partner_of', ['is a partner of', 'was a partner of', 'パートナー']],
-  ['investor_in', ['invests in', 'invested in', '出資先']],
-  ['friend_of', ['is a friend of', 'was a friend of', '友人']],
-  ['colleague_of', ['is a colleague of', 'was a colleague of', '同僚']],
-  ['reports_to', ['reports to', 'reported to', '上司']],
-  ['member_of', ['is a member of', 'was a member of', 'メンバー']],
-  ['owner_of', ['owns', 'owned', 'オーナー']],
-  ['introduced_by', ['was introduced by', 'was introduced by', '紹介者']],
-  ['family_of', ['is family of', 'is family of', '家族']],
-  ['knows', ['knows', 'knew', '知人']],
+  ['works_at', ['works at', 'worked at']],
+  ['client_of', ['is a client of', 'was a client of']],
+  ['partner_of', ['is a partner of', 'was a partner of']],
+  ['investor_in', ['invests in', 'invested in']],
+  ['friend_of', ['is a friend of', 'was a friend of']],
+  ['colleague_of', ['is a colleague of', 'was a colleague of']],
+  ['reports_to', ['reports to', 'reported to']],
+  ['member_of', ['is a member of', 'was a member of']],
+  ['owner_of', ['owns', 'owned']],
+  ['introduced_by', ['was introduced by', 'was introduced by']],
+  ['family_of', ['is family of', 'is family of']],
+  ['knows', ['knows', 'knew']],
 ])
-const CUSTOM_RELATION_WORDS = ['is related to', 'was related to', '関係']
+const CUSTOM_RELATION_WORDS = ['is related to', 'was related to']
 
 const ENTITY_KIND_WORDS = { person: 'person', org: 'organization', project: 'project' }
 const ENTITY_KIND_WORDS_JA = { person: '人物', org: '組織', project: 'プロジェクト' }
@@ -34,7 +35,7 @@ const valueInJapanese = (value: string) => short(wordIn('ja', value))
 const wordsFor = (type: string) => RELATION_WORDS.get(type) ?? CUSTOM_RELATION_WORDS
 
 function relationWord(type: string, label: string | null, lang: MemoryLanguage): string {
-  return label || wordsFor(type)[lang === 'ja' ? 2 : 0]!
+  return label || (lang === 'ja' ? relationName(type, lang) : wordsFor(type)[0]!)
 }
 
 const whichPerson = (name: string, lang: MemoryLanguage) =>

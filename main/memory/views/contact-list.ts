@@ -2,6 +2,7 @@ import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { EntityKind } from '../../../common/memory/proposals.ts'
 import type { MemoryLanguage, RelationType } from '../../../common/memory/records.ts'
+import { relationName } from '../../../common/memory/relation-names.ts'
 import type { EntityFilter, EntityOverview } from '../../../common/memory/views.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -20,21 +21,12 @@ type Attendance = { entity_id: string; count: number; last: string }
 
 type Words = Record<MemoryLanguage, string>
 
-/** What the other is to the user. */
-const RELATION_WORDS: Record<RelationType, Words> = {
-  client_of: { en: 'Client', ja: '顧客' },
-  partner_of: { en: 'Business partner', ja: 'ビジネスパートナー' },
-  investor_in: { en: 'Investor', ja: '投資家' },
-  friend_of: { en: 'Friend', ja: '友人' },
-  colleague_of: { en: 'Colleague', ja: '同僚' },
+/** What the other is to the user, where the name of the relation doesn't say it. */
+const WORDS_TO_USER: Partial<Record<RelationType, Words>> = {
   reports_to: { en: 'Reports to you', ja: '部下' },
-  member_of: { en: 'Member', ja: 'メンバー' },
-  owner_of: { en: 'Owner', ja: 'オーナー' },
   introduced_by: { en: 'Introduced by you', ja: 'あなたが紹介' },
-  family_of: { en: 'Family', ja: '家族' },
   knows: { en: 'Knows you', ja: '知人' },
   works_at: { en: 'Works with you', ja: '仕事仲間' },
-  custom: { en: 'Related', ja: '関係' },
 }
 
 /** The same where the relation runs from the user to the other. */
@@ -128,8 +120,8 @@ function relationToSelfSummary({ db, lang }: ReadContext, entityId: string): str
     SELF_ID,
   )
   const words = relations.map(({ type, label, from_id }) => {
-    const known = (from_id === SELF_ID && WORDS_FROM_USER[type]) || RELATION_WORDS[type]
-    return label || (known?.[lang] ?? type)
+    const words = from_id === SELF_ID ? WORDS_FROM_USER : WORDS_TO_USER
+    return label || (words[type]?.[lang] ?? relationName(type, lang))
   })
   return [...new Set(words)].join(' · ') || null
 }

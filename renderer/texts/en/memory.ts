@@ -1,3 +1,4 @@
+import { RELATION_NAMES } from '../../../common/memory/relation-names.ts'
 export const memory = {
   nav: {
     projects: 'Projects',
@@ -220,22 +221,7 @@ export const memory = {
     // In the form, which says what the page’s contact is.
     offered: { reports_to: 'Reports to', introduced_by: 'Introduced by' },
     rename: 'Rename',
-    // The names are the stored relation types.
-    types: {
-      works_at: 'Works at',
-      client_of: 'Client',
-      partner_of: 'Business partner',
-      investor_in: 'Investor',
-      friend_of: 'Friend',
-      colleague_of: 'Colleague',
-      reports_to: 'Reports to',
-      member_of: 'Member',
-      owner_of: 'Owner',
-      introduced_by: 'Introduced by',
-      family_of: 'Family',
-      knows: 'Knows',
-      custom: 'Custom',
-    },
+    types: { ...RELATION_NAMES.en, custom: 'Custom' },
   },
   // The names are the stored kinds of memory items.
   kinds: {

@@ -1,3 +1,4 @@
+import { RELATION_NAMES } from '../../../common/memory/relation-names.ts'
 import type { memory as English } from '../en/memory.ts'
 
 export const memory: typeof English = {
@@ -209,21 +210,7 @@ export const memory: typeof English = {
     toHere: { works_at: '従業員', reports_to: '部下', introduced_by: '紹介した相手', knows: '知人' },
     offered: { reports_to: '部下', introduced_by: '紹介した相手' },
     rename: '名前を変更',
-    types: {
-      works_at: '勤務先',
-      client_of: '顧客',
-      partner_of: 'ビジネスパートナー',
-      investor_in: '出資者',
-      friend_of: '友人',
-      colleague_of: '同僚',
-      reports_to: '上司',
-      member_of: 'メンバー',
-      owner_of: 'オーナー',
-      introduced_by: '紹介者',
-      family_of: '家族',
-      knows: '知人',
-      custom: 'カスタム',
-    },
+    types: { ...RELATION_NAMES.ja, custom: 'カスタム' },
   },
   kinds: {
     fact: '事実',
