@@ -39,7 +39,8 @@ test('two voices that take turns are written down and told apart', async () => {
 test('what it cannot transcribe is refused, not passed off as silence', async () => {
   await expect(locally(Buffer.from('ID3 and no sound'))).rejects.toThrow('no readable audio')
   const hoursLong = Buffer.concat([wavHeader(96_000, 1), Buffer.alloc(96_000)])
-  await expect(locally(hoursLong)).rejects.toThrow('no readable audio')
+  // by the converter for other forms of WAV, which few test machines have
+  await expect(locally(hoursLong)).rejects.toThrow(/no readable audio|Install ffmpeg/)
   await expect(locally(wavHeader(0, 16_000), ['ja'])).rejects.toThrow('only knows English')
 })
 
