@@ -3,6 +3,7 @@ import type { DictationStatus } from '../../common/dictation/status.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './DictationOnboarding.module.css'
@@ -46,29 +47,28 @@ export function DictationOnboarding({ state, onClose }: { state: DictationStatus
       title={t('dictation.onboarding.title')}
       description={t('dictation.onboarding.step', { n: index + 1, total: steps.length })}
       closeLabel={t('dictation.onboarding.skip')}
-      contentClassName={styles.content}
       onClose={close}
     >
-      <h3>{t(`dictation.onboarding.${step}Title`)}</h3>
+      <h3 className={layout.heading}>{t(`dictation.onboarding.${step}Title`)}</h3>
       <p>
         <TextWithKeyCaps text={body} label={holdKey} />
       </p>
-      {step === 'intro' && <p className={styles.note}>{t('dictation.onboarding.privacy')}</p>}
+      {step === 'intro' && <p className={layout.soft}>{t('dictation.onboarding.privacy')}</p>}
       {step === 'perms' && (
         <>
           <PermissionRows state={state} />
-          <p className={styles.note}>{t('dictation.permissions.restartHint')}</p>
+          <p className={layout.soft}>{t('dictation.permissions.restartHint')}</p>
         </>
       )}
       {step === 'key' && (
         <>
-          <p className={styles.note}>{t('dictation.onboarding.keyPick')}</p>
+          <p className={layout.soft}>{t('dictation.onboarding.keyPick')}</p>
           <BindingRow action="hold" state={state} />
         </>
       )}
       {step === 'practice' && (
         <>
-          <blockquote>
+          <blockquote className={styles.sample}>
             <p lang="en">{t('dictation.onboarding.sampleEn')}</p>
             <p lang="ja">{t('dictation.onboarding.sampleJa')}</p>
           </blockquote>
@@ -82,11 +82,11 @@ export function DictationOnboarding({ state, onClose }: { state: DictationStatus
       )}
       {step === 'done' && (
         <>
-          <p className={styles.note}>{t('dictation.onboarding.background')}</p>
-          {state.settings.launchAtLogin && <p className={styles.note}>{t('dictation.onboarding.atLogin')}</p>}
+          <p className={layout.soft}>{t('dictation.onboarding.background')}</p>
+          {state.settings.launchAtLogin && <p className={layout.soft}>{t('dictation.onboarding.atLogin')}</p>}
         </>
       )}
-      <footer>
+      <footer className={layout.buttons}>
         {step !== 'intro' && step !== 'done' && (
           <Button variant="ghost" onClick={() => goTo(index - 1)}>
             {t('dictation.onboarding.back')}

@@ -2,6 +2,8 @@ import { useState } from 'react'
 import type { DictationStatus } from '../../../common/dictation/status.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Card } from '../../kit/Card.tsx'
+import { classNames } from '../../kit/class-names.ts'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { enableDictation } from '../dictation-state.ts'
 import { KeyCaps, TextWithKeyCaps } from '../keys/KeyCaps.tsx'
@@ -19,7 +21,7 @@ interface HeroProps {
 export function DictationHero({ state, onSetup }: HeroProps) {
   const isReady = state.settings.enabled && state.helperAvailable && !lacksPermission(state)
   return (
-    <Card className={styles.hero}>
+    <Card className={classNames(layout.stack, styles.hero)}>
       {isReady ? <HowTo state={state} /> : <Invitation state={state} onSetup={onSetup} />}
     </Card>
   )
@@ -31,9 +33,9 @@ function Invitation({ state, onSetup }: HeroProps) {
   const reason = !onboarded || !state.helperAvailable ? 'setup' : enabled ? 'perms' : 'off'
   return (
     <>
-      <h2>{t(`dictation.page.${reason}Title`)}</h2>
+      <h2 className={layout.heading}>{t(`dictation.page.${reason}Title`)}</h2>
       <p>{t(state.helperAvailable ? `dictation.page.${reason}Body` : 'dictation.helperMissing')}</p>
-      <p className={styles.note}>{t('dictation.page.heroBody')}</p>
+      <p className={layout.soft}>{t('dictation.page.heroBody')}</p>
       {needsPermissions(state) && state.permissions && <PermissionRows state={state} readOnly />}
       {reason === 'off' && !lacksPermission(state) ? (
         <Button data-testid="dictation-page-turn-on" onClick={() => enableDictation(true)}>
@@ -55,8 +57,8 @@ function HowTo({ state }: { state: DictationStatus }) {
   const [worked, setWorked] = useState(false)
   return (
     <>
-      <h2>{t('dictation.page.heroTitle')}</h2>
-      <p className={styles.note}>{t('dictation.page.heroBody')}</p>
+      <h2 className={layout.heading}>{t('dictation.page.heroTitle')}</h2>
+      <p className={layout.soft}>{t('dictation.page.heroBody')}</p>
       <ol data-testid="dictation-steps">
         {(['step1', `step2${variant}`, `step3${variant}`] as const).map(step => (
           <li key={step}>
@@ -69,12 +71,12 @@ function HowTo({ state }: { state: DictationStatus }) {
           <div key={action}>
             <p>{t(`dictation.keys.${action}`)}</p>
             <KeyCaps label={labelOf(action)} />
-            <p className={styles.small}>{t(`dictation.page.${action}Desc`)}</p>
+            <p className={layout.small}>{t(`dictation.page.${action}Desc`)}</p>
           </div>
         ))}
       </div>
-      <p className={styles.small}>{t('dictation.page.pillHint')}</p>
-      <h3>{t('dictation.page.tryTitle')}</h3>
+      <p className={layout.small}>{t('dictation.page.pillHint')}</p>
+      <h3 className={layout.strong}>{t('dictation.page.tryTitle')}</h3>
       <PracticeBox
         placeholder={t(`dictation.page.tryPlaceholder${variant}`, {
           key: labelOf('hold') ?? t('dictation.keys.none'),

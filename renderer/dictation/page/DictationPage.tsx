@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../kit/Button.tsx'
 import { classNames } from '../../kit/class-names.ts'
 import { pageClass } from '../../kit/fields.ts'
+import layout from '../../kit/layout.module.css'
 import { Tabs } from '../../kit/Tabs.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -27,7 +28,7 @@ export function DictationPage() {
   const [settingUp, setSettingUp] = useState(false)
   const page = useRef<HTMLDivElement>(null)
   useEffect(() => void page.current?.closest('main')?.scrollTo(0, 0), [tab])
-  if (!state) return <p className={styles.note}>{t('common.loading')}</p>
+  if (!state) return <p className={layout.soft}>{t('common.loading')}</p>
 
   const tabs = [
     { value: 'home', label: t('dictation.page.tabHome') },

@@ -1,5 +1,7 @@
 import { useBridgeQuery } from '../../bridge/query.ts'
 import { Card } from '../../kit/Card.tsx'
+import { classNames } from '../../kit/class-names.ts'
+import layout from '../../kit/layout.module.css'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import styles from './DictationPage.module.css'
 
@@ -20,15 +22,15 @@ export function DictationStats() {
     },
   )
   return (
-    <Card className={styles.stats}>
-      <h2>{t('dictation.page.statsTitle')}</h2>
+    <Card className={classNames(layout.stack, styles.stats)}>
+      <h2 className={layout.heading}>{t('dictation.page.statsTitle')}</h2>
       {FIGURES.map(([figure, label]) => (
-        <p key={figure} className={styles.note}>
+        <p key={figure} className={layout.soft}>
           <strong>{(data?.[figure] ?? 0).toLocaleString(lang)}</strong>
           {t(`dictation.page.${label}`)}
         </p>
       ))}
-      <p className={styles.small}>{t('dictation.page.statsNote')}</p>
+      <p className={layout.small}>{t('dictation.page.statsNote')}</p>
     </Card>
   )
 }

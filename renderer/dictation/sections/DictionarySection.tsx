@@ -10,6 +10,7 @@ import { Button } from '../../kit/Button.tsx'
 import { Tag } from '../../kit/Chip.tsx'
 import { inputClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
+import layout from '../../kit/layout.module.css'
 import { Section, SettingsBlock } from '../../kit/Section.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { useTranslate } from '../../texts/language.tsx'
@@ -46,8 +47,8 @@ export function DictationDictionarySection({ state }: { state: DictationStatus }
   return (
     <Section title={t('dictation.dictionary.title')}>
       <SettingsBlock description={t('dictation.dictionary.desc')}>
-        <p className={styles.help}>{t('dictation.dictionary.heardAsHelp')}</p>
-        <p className={styles.help}>{t('dictation.dictionary.readingHelp')}</p>
+        <p className={layout.small}>{t('dictation.dictionary.heardAsHelp')}</p>
+        <p className={layout.small}>{t('dictation.dictionary.readingHelp')}</p>
       </SettingsBlock>
       {lexicon.entries.length === 0 ? (
         <p className={styles.muted}>{t('dictation.dictionary.empty')}</p>
