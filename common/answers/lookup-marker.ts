@@ -1,9 +1,4 @@
-import {
-  isPresentMomentQuestion,
-  matchesAny,
-  needsMeetingHistory,
-  type RoutingOptions,
-} from '../questions/routing.ts'
+import { isPresentMomentQuestion, matchesAny, needsMeetingHistory } from '../questions/routing.ts'
 
 /** With this, an answer of the meeting chat asks for a lookup in the user's earlier meetings. */
 export const lookupMarker = '<<LOOKUP>>'
@@ -30,17 +25,13 @@ const notFoundPatterns = [
   /見つかりません|記録がありません|含まれていません|わかりません|分かりません|途中で切れ|前回の(会議|通話)は(ありません|見当たりません)/,
 ]
 
-function answerSaysNotFound(answer: string): boolean {
-  return matchesAny(notFoundPatterns, answer)
-}
-
-/** Models forget the marker, so "I can't find it" counts too when the question is about earlier meetings. */
-function answerWantsLookup(given: { answer: string; aboutEarlierMeetings: boolean }): boolean {
-  return WRITTEN_MARKER.test(given.answer) || (given.aboutEarlierMeetings && answerSaysNotFound(given.answer))
-}
-
-/** `answer` is the text as received, with its marker. */
-export function needsLookup(question: string, answer: string, options: RoutingOptions = {}): boolean {
+/**
+ * `answer` is the text as received, with its marker. Models forget that, so "I can't find it" counts too when the
+ * question is about earlier meetings.
+ */
+export function needsLookup(question: string, answer: string): boolean {
   if (isPresentMomentQuestion(question)) return false
-  return answerWantsLookup({ answer, aboutEarlierMeetings: needsMeetingHistory(question, options) })
+  return (
+    WRITTEN_MARKER.test(answer) || (needsMeetingHistory(question) && matchesAny(notFoundPatterns, answer))
+  )
 }

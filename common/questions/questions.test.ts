@@ -89,7 +89,7 @@ test.each([
   ['Summarize everything about the launch', 'research', true, true],
   ['まとめて', 'research', false, false],
 ])('"%s" is routed %s', (question, route, research, history) => {
-  expect(routeQuestion(question, { nowIso })).toBe(route)
-  expect(shouldSuggestResearch(question, { nowIso })).toBe(research)
-  expect(needsMeetingHistory(question, { nowIso })).toBe(history)
+  expect(routeQuestion(question, nowIso)).toBe(route)
+  expect(shouldSuggestResearch(question, nowIso)).toBe(research)
+  expect(needsMeetingHistory(question, nowIso)).toBe(history)
 })

@@ -53,9 +53,7 @@ export async function answerHomeQuestion(
   const isAnswered =
     status === 'nothing_found' &&
     (citations.length > 0 || noteCitations.length > 0 || evidence.hasContactMatch || isFromMemory)
-  const ownSuggestion = shouldSuggestResearch(question, { nowIso: nowIso() })
-    ? question.slice(0, QUESTION_CHARS)
-    : null
+  const ownSuggestion = shouldSuggestResearch(question, nowIso()) ? question.slice(0, QUESTION_CHARS) : null
   return {
     full: text,
     material: [...passages, ...evidence.notes].map(read => read.text).join('\n'),
