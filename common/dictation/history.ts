@@ -1,43 +1,32 @@
 import { DAY_MS } from '../clock.ts'
 import type { AppCategory, DictationMode, DictationOutcome } from './types.ts'
 
-export interface DictationHistoryEntry {
-  id: string
-  createdAt: number
-  appName: string | null
-  category: AppCategory
-  mode: DictationMode
-  outcome: DictationOutcome
-  /** What was heard, before any clean-up. */
-  raw: string | null
-  text: string | null
-  words: number
-  speechSec: number
-  llmUsed: boolean
-  latencyMs: number | null
-  cleanOutcome?: string
-  /** A clip is stored on this device. */
-  hasAudio: boolean
-  feedback: 'down' | null
-  failure: string | null
-  retranscribedAt: number | null
-  noteId?: string
-}
-
 /** What an entry holds until something else is known. */
 export const BLANK_ENTRY = {
-  appName: null,
-  raw: null,
-  text: null,
+  appName: null as string | null,
+  /** What was heard, before any clean-up. */
+  raw: null as string | null,
+  text: null as string | null,
   words: 0,
   speechSec: 0,
   llmUsed: false,
-  latencyMs: null,
+  latencyMs: null as number | null,
+  /** A clip is stored on this device. */
   hasAudio: false,
-  feedback: null,
-  failure: null,
-  retranscribedAt: null,
-} satisfies Partial<DictationHistoryEntry>
+  feedback: null as 'down' | null,
+  failure: null as string | null,
+  retranscribedAt: null as number | null,
+}
+
+export type DictationHistoryEntry = typeof BLANK_ENTRY & {
+  id: string
+  createdAt: number
+  category: AppCategory
+  mode: DictationMode
+  outcome: DictationOutcome
+  cleanOutcome?: string
+  noteId?: string
+}
 
 export interface HistoryQuery {
   query?: string
@@ -76,16 +65,9 @@ function searchableText(row: DictationHistoryEntry): string {
   return text
 }
 
-export function searchHistory(
-  rows: readonly DictationHistoryEntry[],
-  query = '',
-  { offset = 0, limit = Infinity }: HistoryQuery = {},
-): DictationHistoryEntry[] {
+export function searchHistory(rows: readonly DictationHistoryEntry[], query = ''): DictationHistoryEntry[] {
   const wanted = searchForm(query.trim())
-  return rows
-    .filter(row => !wanted || searchableText(row).includes(wanted))
-    .sort(newestFirst)
-    .slice(offset, offset + limit)
+  return rows.filter(row => !wanted || searchableText(row).includes(wanted)).sort(newestFirst)
 }
 
 export function retentionCutoff(now: number, days: number | null): number | null {

@@ -25,20 +25,6 @@ export type PillNotice =
 export type PillError =
   'reconnecting' | 'micUnavailable' | 'signedOut' | 'meetingRecording' | 'offline' | 'failed'
 
-export interface PillView {
-  visible: boolean
-  phase: PillPhase
-  mode: DictationMode
-  level: number
-  notice: PillNotice | null
-  error: PillError | null
-  /** The learned word. */
-  detail: string | null
-  undoId: string | null
-  /** Null: stays until the next view. */
-  hideAt: number | null
-}
-
 interface SessionChange {
   type: 'session'
   state: SessionStateName
@@ -57,17 +43,20 @@ export type PillEvent =
   | { type: 'tick'; t: number }
   | { type: 'dismiss' }
 
-export const hiddenPillView: PillView = {
+export const hiddenPillView = {
   visible: false,
-  phase: 'hidden',
-  mode: 'dictate',
+  phase: 'hidden' as PillPhase,
+  mode: 'dictate' as DictationMode,
   level: 0,
-  notice: null,
-  error: null,
-  detail: null,
-  undoId: null,
-  hideAt: null,
+  notice: null as PillNotice | null,
+  error: null as PillError | null,
+  /** The learned word. */
+  detail: null as string | null,
+  undoId: null as string | null,
+  /** Null: stays until the next view. */
+  hideAt: null as number | null,
 }
+export type PillView = typeof hiddenPillView
 
 const PILL_TIMINGS = { done: 900, notice: 3500, undo: 6000, error: 5000 }
 const SESSION_PILL_PHASES: readonly PillPhase[] = ['listening', 'handsFree', 'working']

@@ -25,28 +25,32 @@ const DEFAULT_CATEGORY_STYLES: Readonly<CategoryStyles> = {
   docs: 'neutral',
 }
 
-export interface DictationSettings {
-  enabled: boolean
-  onboarded: boolean
-  launchAtLogin: boolean
+/** Each as it is until the user sets it. */
+const SWITCHES = {
+  enabled: false,
+  onboarded: false,
+  launchAtLogin: false,
   /** The user chose `launchAtLogin`, so turning dictation on leaves it alone. */
-  launchAtLoginDecided: boolean
+  launchAtLoginDecided: false,
+  useSurroundingText: true,
+  historyEnabled: true,
+  saveAudio: false,
+  sounds: true,
+  autoLearn: true,
+  verbatim: false,
+  verbatimDecided: false,
+  latinNames: true,
+}
+
+export type DictationSettings = typeof SWITCHES & {
   bindings: HotkeyBinding[]
   languageHints: string[]
   styles: CategoryStyles
-  useSurroundingText: boolean
-  historyEnabled: boolean
   historyRetentionDays: (typeof HISTORY_RETENTION_CHOICES)[number]
-  saveAudio: boolean
-  sounds: boolean
   warmSeconds: number
-  autoLearn: boolean
   /** Null: the microphone of meetings. */
   micDeviceId: string | null
-  verbatim: boolean
-  verbatimDecided: boolean
   sttModel: 'auto' | (typeof KNOWN_STT_MODELS)[number]
-  latinNames: boolean
 }
 
 export function styleFor(category: AppCategory, styles?: Partial<CategoryStyles>): WritingStyle {
@@ -56,36 +60,24 @@ export function styleFor(category: AppCategory, styles?: Partial<CategoryStyles>
 /** Complete, valid settings out of anything: a field that is missing or wrong takes its default. */
 export function normalizeDictationSettings(value: unknown, keyLayout: KeyLayout): DictationSettings {
   const given = fieldsOf(value)
-  const flag = (name: keyof DictationSettings, fallback: boolean) => {
-    const stored = given[name]
-    return typeof stored === 'boolean' ? stored : fallback
-  }
+  const switches = { ...SWITCHES }
+  for (const name of Object.keys(SWITCHES) as Array<keyof typeof SWITCHES>)
+    if (typeof given[name] === 'boolean') switches[name] = given[name]
   const { warmSeconds, micDeviceId } = given
-  const historyEnabled = flag('historyEnabled', true)
-  const verbatimDecided = given.verbatimDecided === true
   return {
-    enabled: flag('enabled', false),
-    onboarded: flag('onboarded', false),
-    launchAtLogin: flag('launchAtLogin', false),
-    launchAtLoginDecided: flag('launchAtLoginDecided', false),
+    ...switches,
+    saveAudio: switches.historyEnabled && switches.saveAudio,
+    verbatim: switches.verbatimDecided && switches.verbatim,
     bindings: mergeBindings(given.bindings, keyLayout),
     languageHints: normalizeHints(given.languageHints),
     styles: normalizeStyles(given.styles),
-    useSurroundingText: flag('useSurroundingText', true),
-    historyEnabled,
     historyRetentionDays: oneOf(HISTORY_RETENTION_CHOICES, given.historyRetentionDays, 30),
-    saveAudio: historyEnabled && given.saveAudio === true,
-    sounds: flag('sounds', true),
     warmSeconds: Number.isFinite(warmSeconds)
       ? Math.max(0, Math.min(300, Math.round(Number(warmSeconds))))
       : 30,
-    autoLearn: flag('autoLearn', true),
     micDeviceId:
       typeof micDeviceId === 'string' && micDeviceId && micDeviceId.length <= 256 ? micDeviceId : null,
-    verbatim: verbatimDecided && flag('verbatim', false),
-    verbatimDecided,
     sttModel: oneOf<DictationSettings['sttModel']>(KNOWN_STT_MODELS, given.sttModel, 'auto'),
-    latinNames: flag('latinNames', true),
   }
 }
 

@@ -155,7 +155,7 @@ export class DictationController {
     active.frames++
     if (at !== undefined) active.latency.add({ at, recvAt, late }, run.current.keyUpAt)
     if (!run.audio(pcm, at)) return false
-    if (active.spooled) active.spooled = spooling('write', () => account.spool.append(active.id, pcm))
+    if (active.spooled) active.spooled = account.spool.append(active.id, pcm)
     if (rms !== undefined) this.#onLevel(rms)
     if (Date.now() - active.lastSpeechAt > SILENCE_FINISH_MS) this.finish()
     return true
@@ -263,7 +263,7 @@ export class DictationController {
     this.#dictations.push(active)
     active.fieldTold = this.#readField(active)
     if (mode === 'command') active.selection = this.#engine.requests.readSelection()
-    active.spooled = spooling('open', () => account.spool.open({ id: active.id, mode, at: active.startedAt }))
+    active.spooled = account.spool.open({ id: active.id, mode, at: active.startedAt })
     active.loopDelay.enable()
     const cancel = () => active.run.dispatch({ type: 'cancel' })
     account.signal.addEventListener('abort', cancel, { signal: active.run.signal })
@@ -379,16 +379,5 @@ export class DictationController {
     if (Date.now() - this.#lastWarmAt < gapMs) return
     this.#lastWarmAt = Date.now()
     this.#ports.api.warm()
-  }
-}
-
-/** A dictation goes on without its spool. */
-function spooling(step: 'open' | 'write', work: () => void): boolean {
-  try {
-    work()
-    return true
-  } catch (error) {
-    console.warn(`[Dictation] live spool ${step} failed`, error)
-    return false
   }
 }

@@ -23,20 +23,23 @@ export class LiveSpool {
     this.#userId = userId
   }
 
-  open({ id, mode, at }: LiveSpoolMeta): void {
-    mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
-    // a half-written file is read with defaults
-    writeFileSync(this.#file(id, 'json'), JSON.stringify({ id, userId: this.#userId, mode, at }), {
-      mode: 0o600,
+  /** This and the next one return whether it worked: a dictation goes on without its spool. */
+  open({ id, mode, at }: LiveSpoolMeta): boolean {
+    const meta = JSON.stringify({ id, userId: this.#userId, mode, at })
+    return quietly('open', () => {
+      mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
+      // a half-written file is read with defaults
+      writeFileSync(this.#file(id, 'json'), meta, { mode: 0o600 })
+      this.#open.set(id, Buffer.alloc(0))
     })
-    this.#open.set(id, Buffer.alloc(0))
   }
 
-  append(id: string, pcm: Uint8Array): void {
+  append(id: string, pcm: Uint8Array): boolean {
     const gathered = this.#open.get(id)
-    if (!gathered) return
+    if (!gathered) return false
     this.#open.set(id, Buffer.concat([gathered, pcm]))
-    if (gathered.length + pcm.length >= BYTES_PER_SECOND) this.#flush(id)
+    const isDue = gathered.length + pcm.length >= BYTES_PER_SECOND
+    return !isDue || quietly('write', () => this.#flush(id))
   }
 
   /** Ends the spool but leaves its files, to be recovered like those of a crash. */
@@ -81,10 +84,12 @@ export class LiveSpool {
   }
 }
 
-function quietly(step: string, work: () => void): void {
+function quietly(step: string, work: () => void): boolean {
   try {
     work()
+    return true
   } catch (error) {
     console.warn(`[Dictation] live spool ${step} failed`, error)
+    return false
   }
 }

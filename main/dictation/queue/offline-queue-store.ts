@@ -80,16 +80,8 @@ export class OfflineQueueStore {
     return Array.isArray(index) ? index.filter(entry => typeof entry?.id === 'string') : []
   }
 
-  #writeIndex(items: OfflineQueueEntry[]): Promise<void> {
-    const entries = items.map(({ id, rowId, mode, category, at, dest, reason }) => ({
-      id,
-      rowId,
-      mode,
-      category,
-      at,
-      dest,
-      reason,
-    }))
+  #writeIndex(items: Array<OfflineQueueEntry & { clip?: Uint8Array }>): Promise<void> {
+    const entries = items.map(({ clip: _, ...entry }) => entry)
     return replaceFile(join(this.#folder, 'index.json'), JSON.stringify(entries), PRIVATE)
   }
 
