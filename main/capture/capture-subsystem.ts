@@ -2,9 +2,9 @@ import { join } from 'node:path'
 import { DisplaySleepBlocker } from '../../platform/display-sleep.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
-import { audioSwitch, OutputDevice } from './audio-device.ts'
+import { audioSwitch, lidClosed, OutputDevice } from './audio-device.ts'
 import type { OpenCapture } from './capture-program.ts'
-import { registerAudioDeviceHandlers, registerSystemAudioHandlers } from './capture-requests.ts'
+import { findSoundServerAgain } from './lost-sound-server.ts'
 import { openMonitorCapture } from './monitor-capture.ts'
 import { SystemAudio } from './system-audio.ts'
 import { tapCapture } from './tap-capture.ts'
@@ -34,8 +34,21 @@ export function createCaptureSubsystem({
   const outputDevice = new OutputDevice(audioSwitch(join(resources, 'audio-switch')))
   return {
     registerHandlers: handle => {
-      registerSystemAudioHandlers(handle, systemAudio, sendToMainWindow)
-      registerAudioDeviceHandlers(handle, outputDevice, userData)
+      handle('systemAudio', {
+        start: () =>
+          systemAudio.startSystemAudio({
+            data: (chunk, output) => sendToMainWindow('systemAudio:data', { chunk, output }),
+            failed: () => sendToMainWindow('systemAudio:failed'),
+          }),
+        stop: () => systemAudio.stopSystemAudio(),
+        restart: () => systemAudio.restartSystemAudioAfterResume(),
+      })
+      handle('audioDevice', {
+        enableSystemAudio: () => outputDevice.switchToMultiOutput(),
+        disableSystemAudio: () => outputDevice.restoreOutputDevice(),
+        lidClosed: () => lidClosed(),
+        findAgain: () => findSoundServerAgain(userData),
+      })
       handle('camera', { show: displayId => windows.showCamera(displayId), hide: () => windows.hideCamera() })
     },
     pageLost: () => systemAudio.stopSystemAudio(),
