@@ -265,19 +265,17 @@ export class RecordingService {
     title: string,
     source: 'user' | 'auto' = 'user',
   ): Promise<boolean> {
-    const isChanged = await this.#register.edit(meetingId, async folder => {
+    return this.#change('titleChanged', meetingId, async folder => {
       const entitle = (metadata: MeetingMetadata) => ({ ...metadata, title, title_source: source })
       const changed = { parts: ['title'], isAutomatic: source === 'auto' }
       return { files: [await editedMetadata(folder, entitle)], row: { title }, changed }
     })
-    if (isChanged) this.#register.emit('titleChanged', meetingId)
-    return isChanged
   }
 
   async updateSummary(meetingId: string, text: string): Promise<void> {
     const changed = { parts: ['summary'], isAutomatic: true }
     const plan = (folder: string): Edit => ({ files: [[join(folder, 'summary.md'), text]], changed })
-    if (await this.#register.edit(meetingId, plan)) this.#register.emit('summaryChanged', meetingId)
+    await this.#change('summaryChanged', meetingId, plan)
   }
 
   /** `entityId` links the speaker to a person, null ends the link, and without it the link stays. */
@@ -288,9 +286,7 @@ export class RecordingService {
     entityId?: string | null,
   ): Promise<boolean> {
     const plan = (folder: string) => renamedSpeaker(folder, speakerId, label, entityId)
-    const isChanged = await this.#register.edit(meetingId, plan)
-    if (isChanged) this.#register.emit('speakersChanged', meetingId)
-    return isChanged
+    return this.#change('speakersChanged', meetingId, plan)
   }
 
   /**
@@ -318,19 +314,20 @@ export class RecordingService {
     patch: Partial<MeetingMetadata> = {},
     { isAutomatic = false, read }: { isAutomatic?: boolean; read?: MeetingData | null } = {},
   ): Promise<boolean> {
-    const plan = async (folder: string) => {
+    return this.#change('transcriptChanged', meetingId, async folder => {
       const edit = await replacedTranscript(folder, { lines, speakers }, patch, read)
       return { ...edit, changed: { ...edit.changed, isAutomatic } }
-    }
-    const isChanged = await this.#register.edit(meetingId, plan)
-    if (isChanged) this.#register.emit('transcriptChanged', meetingId)
-    return isChanged
+    })
   }
 
   /** Corrects the lines as they are by now, so that what was corrected elsewhere stays. */
   async correctTranscript(meetingId: string, edit: TranscriptEdit): Promise<boolean> {
-    const isChanged = await this.#register.edit(meetingId, folder => correctedTranscript(folder, edit))
-    if (isChanged) this.#register.emit('transcriptChanged', meetingId)
+    return this.#change('transcriptChanged', meetingId, folder => correctedTranscript(folder, edit))
+  }
+
+  async #change(event: MeetingEvent[0], ...edit: Parameters<MeetingRegister['edit']>): Promise<boolean> {
+    const isChanged = await this.#register.edit(...edit)
+    if (isChanged) this.#register.emit(event, edit[0])
     return isChanged
   }
 
@@ -429,7 +426,8 @@ export class RecordingService {
     meetingId: string,
     edit: (notes: MeetingNotes | null) => MeetingNotes | null,
   ): Promise<void> {
-    const isSaved = await this.#register.edit(
+    await this.#change(
+      'notesChanged',
       meetingId,
       async folder => {
         const path = join(folder, 'notes.json')
@@ -442,7 +440,6 @@ export class RecordingService {
         if (notes) await this.#keepForSave(meetingId, 'notes', notes)
       },
     )
-    if (isSaved) this.#register.emit('notesChanged', meetingId)
   }
 
   async getShareInfo(meetingId: string): Promise<ShareInfo | null> {
