@@ -1,6 +1,6 @@
 import { formatClock } from './clock.ts'
 import type { ChatMessage, MeetingSpeaker } from './meeting.ts'
-import { defaultSpeakerLabel } from './speakers/speaker-labels.ts'
+import { speakerLabels } from './speakers/speaker-labels.ts'
 
 export interface ContextLine {
   speaker_id: number
@@ -61,12 +61,11 @@ export function transcriptLines({
   speakers,
   utterances,
 }: Pick<MeetingChatContext, 'speakers' | 'utterances'>): string[] {
-  const labels = new Map(speakers.map(({ id, label }) => [id, label]))
+  const labelOf = speakerLabels(speakers)
   return utterances
     .slice(-MAX_LINES)
     .map(
-      ({ speaker_id, start, text }) =>
-        `[${formatClock(Math.max(0, start))}] ${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text}`,
+      ({ speaker_id, start, text }) => `[${formatClock(Math.max(0, start))}] ${labelOf(speaker_id)}: ${text}`,
     )
 }
 

@@ -8,6 +8,11 @@ export function defaultSpeakerLabel(id: number): string {
   return `Speaker ${id + 1}`
 }
 
+export function speakerLabels(speakers: readonly MeetingSpeaker[]): (speakerId: number) => string {
+  const labels = new Map(speakers.map(({ id, label }) => [id, label]))
+  return id => labels.get(id) || defaultSpeakerLabel(id)
+}
+
 /** A label, or a text that holds some, in that language: files name people without a name in English. */
 export function labelIn(language: UiLanguage, label: string): string {
   if (language !== 'ja') return label

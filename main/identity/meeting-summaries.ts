@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MeetingData } from '../../common/meeting.ts'
-import { defaultSpeakerLabel, withUserAsMe } from '../../common/speakers/speaker-labels.ts'
+import { speakerLabels, withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { hasSummaryPlaceholder } from '../../common/summary/summary-placeholder.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 
@@ -40,28 +40,16 @@ export async function meetingSummaries(
 }
 
 export function transcriptText({ metadata, utterances }: MeetingData, limit = 60_000): string {
-  const speakers = withUserAsMe(metadata.speakers ?? [], metadata)
-  const labels = new Map(speakers.map(({ id, label }) => [id, label]))
+  const labelOf = speakerLabels(withUserAsMe(metadata.speakers ?? [], metadata))
   return utterances
     .filter(({ is_final, text }) => is_final !== false && text?.trim())
-    .map(
-      ({ speaker_id, text }) =>
-        `${labels.get(speaker_id) || defaultSpeakerLabel(speaker_id)}: ${text.trim()}`,
-    )
+    .map(({ speaker_id, text }) => `${labelOf(speaker_id)}: ${text.trim()}`)
     .join('\n')
     .slice(0, limit)
 }
 
 export function newestFirst<T extends { date?: string }>(meetings: readonly T[]): T[] {
   return meetings.toSorted((a, b) => (b.date ?? '').localeCompare(a.date ?? ''))
-}
-
-/** The lists' records in their order, each id once. */
-export function mergeDistinctById<T extends { id: string }>(
-  lists: ReadonlyArray<readonly T[]>,
-  limit: number,
-): T[] {
-  return [...new Map(lists.flat().map(record => [record.id, record])).values()].slice(0, limit)
 }
 
 async function readSummary(folder: string): Promise<string | null> {

@@ -1,7 +1,4 @@
 import type { HistoryPassage } from '../../common/answers/citations.ts'
-import type { ChatAskRequest } from '../../common/meeting-chat.ts'
-import type { LookupRequest } from '../../common/memory/lookup.ts'
-import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
 
 /** What the user's memory adds to one question. */
 export interface ChatMemory {
@@ -15,11 +12,3 @@ export interface ChatMemory {
 }
 
 export const NO_MEMORY: ChatMemory = { block: '', history: [], cacheBlock1: false, needed: false }
-
-/** What the meeting chat needs of the open memory. */
-export interface ChatMemoryAccess {
-  contextFor(request: ChatAskRequest): Promise<ChatMemory>
-  startResearch(request: ResearchStartRequest): ResearchTask
-  startLookup(request: LookupRequest): string
-  cancelLookup(lookupId: string): boolean
-}

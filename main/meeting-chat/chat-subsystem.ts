@@ -17,7 +17,7 @@ import type { MemoryHost } from '../memory/memory-host.ts'
 import { mainText } from '../texts/main-text.ts'
 import type { Track } from '../usage/track.ts'
 import { chatTaskName, isBackgroundRequest, type MeetingChatClient } from './chat-client.ts'
-import { type ChatMemoryAccess, NO_MEMORY } from './chat-memory.ts'
+import { NO_MEMORY } from './chat-memory.ts'
 import { paragraphs } from './chat-prompt.ts'
 
 const MAX_SUGGESTED_QUESTION_CHARS = 500
@@ -64,7 +64,7 @@ export function createMeetingChatSubsystem(deps: MeetingChatDeps): Subsystem {
 }
 
 /** Null while no memory is open; the chat then answers from the meeting alone. */
-async function openMemory({ memoryHost }: MeetingChatDeps): Promise<ChatMemoryAccess | null> {
+async function openMemory({ memoryHost }: MeetingChatDeps) {
   const memory = memoryHost.get()
   return memory && (await import('./memory-context.ts')).chatMemoryAccess(memory)
 }

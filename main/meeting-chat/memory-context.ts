@@ -6,6 +6,8 @@ import {
 } from '../../common/answers/lookup-rules.ts'
 import { SELF_ID } from '../../common/identity/vault-store.ts'
 import type { ChatAskRequest, MeetingChatContext } from '../../common/meeting-chat.ts'
+import type { LookupRequest } from '../../common/memory/lookup.ts'
+import type { ResearchStartRequest } from '../../common/memory/research.ts'
 import type { Passage, SearchRequest } from '../../common/memory/search.ts'
 import { estimateTokens } from '../../common/memory/token-budget.ts'
 import { needsMeetingHistory, routeQuestion } from '../../common/questions/routing.ts'
@@ -20,7 +22,7 @@ import { cancelLookup, startLookup } from '../memory/research/lookups.ts'
 import { startResearch } from '../memory/research/research.ts'
 import { searchDetailed } from '../memory/search/search.ts'
 import { HISTORY_TURNS } from './chat-client.ts'
-import { type ChatMemory, type ChatMemoryAccess, NO_MEMORY } from './chat-memory.ts'
+import { type ChatMemory, NO_MEMORY } from './chat-memory.ts'
 import { meetingChatPrompt } from './chat-prompt.ts'
 
 const EARLIER_MEETINGS_LIMIT = 8
@@ -36,12 +38,12 @@ const CACHE_FROM_TOKENS = 17_250
 const NO_BRIEFING = { participants: [], projectGuesses: [], activeProjectId: null, relatedHistory: [] }
 
 /** Loaded with the first question, since it brings the memory's search and the research with it. */
-export function chatMemoryAccess(memory: MemoryContext): ChatMemoryAccess {
+export function chatMemoryAccess(memory: MemoryContext) {
   return {
-    contextFor: request => buildMeetingChatMemory(memory, request),
-    startResearch: request => startResearch(memory, request),
-    startLookup: request => startLookup(memory, request),
-    cancelLookup: lookupId => cancelLookup(memory, lookupId),
+    contextFor: (request: ChatAskRequest) => buildMeetingChatMemory(memory, request),
+    startResearch: (request: ResearchStartRequest) => startResearch(memory, request),
+    startLookup: (request: LookupRequest) => startLookup(memory, request),
+    cancelLookup: (lookupId: string) => cancelLookup(memory, lookupId),
   }
 }
 

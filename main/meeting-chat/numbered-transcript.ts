@@ -1,14 +1,9 @@
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingSpeaker } from '../../common/meeting.ts'
 import type { ContextLine } from '../../common/meeting-chat.ts'
-import { defaultSpeakerLabel, isOwnLabel } from '../../common/speakers/speaker-labels.ts'
+import { isOwnLabel, speakerLabels } from '../../common/speakers/speaker-labels.ts'
 
 export const MAX_TRANSCRIPT_CHARS = 700_000
-
-export function speakerLabels(speakers: readonly MeetingSpeaker[]): (speakerId: number) => string {
-  const labels = new Map(speakers.map(({ id, label }) => [id, label]))
-  return id => labels.get(id) || defaultSpeakerLabel(id)
-}
 
 /** In a meeting in one room nobody may have said yet which voice is the user's. */
 export function whoTheUserIs(speakers: readonly MeetingSpeaker[]): string {

@@ -1,6 +1,7 @@
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
-import { formatAgo, speakerLabels } from './numbered-transcript.ts'
+import { speakerLabels } from '../../common/speakers/speaker-labels.ts'
+import { formatAgo } from './numbered-transcript.ts'
 
 const RECENT_SPEECH_MAX_LINES = 14
 const RECENT_SPEECH_MIN_LINES = 3

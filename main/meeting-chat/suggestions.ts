@@ -1,8 +1,9 @@
 import { parseLlmList, trimClip } from '../../common/language-model/model-json.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { speakerLabels } from '../../common/speakers/speaker-labels.ts'
 import { isRecord } from '../../common/values.ts'
 import { paragraphs } from './chat-prompt.ts'
-import { formatAgo, speakerLabels, whoTheUserIs } from './numbered-transcript.ts'
+import { formatAgo, whoTheUserIs } from './numbered-transcript.ts'
 import { headed, unfinishedSpeech } from './present-moment.ts'
 
 const MAX_SUGGESTIONS = 3

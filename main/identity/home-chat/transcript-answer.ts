@@ -1,11 +1,10 @@
 import { namedDay } from '../../../common/clock.ts'
 import type { VaultAskRequest } from '../../../common/home-chat.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
-import { distinctValues } from '../../../common/values.ts'
+import { distinctById, distinctValues } from '../../../common/values.ts'
 import { meetingSelectionPrompt, parseMeetingSelection, scoreMeetingRelevance } from '../meeting-selection.ts'
 import {
   meetingSummaries,
-  mergeDistinctById,
   newestFirst,
   transcriptText,
   type VaultMeetingSummary,
@@ -75,7 +74,7 @@ export class TranscriptAnswers {
         system += `\n\n${STOP_ASKING}`
         continue
       }
-      chosen = mergeDistinctById([requested, chosen], CHOSEN_AFTER_OPENING)
+      chosen = distinctById([...requested, ...chosen]).slice(0, CHOSEN_AFTER_OPENING)
       meetings = await this.#load(chosen, requested, chunks)
       system = prompt()
     }
@@ -117,15 +116,12 @@ export class TranscriptAnswers {
       })
     const withIds = (ids: string[] = []) =>
       distinctValues(ids.map(id => index.find(meeting => meeting.id === id)))
-    return mergeDistinctById(
-      [
-        parseMeetingSelection(selection, index, CHOSEN_MEETINGS),
-        withIds(this.#sticky.get(conversationKey(request))),
-        withIds(chunks.map(({ meetingId }) => meetingId)),
-        scoreMeetingRelevance(index, query, CHOSEN_MEETINGS),
-      ],
-      CHOSEN_MEETINGS,
-    )
+    return distinctById([
+      ...parseMeetingSelection(selection, index, CHOSEN_MEETINGS),
+      ...withIds(this.#sticky.get(conversationKey(request))),
+      ...withIds(chunks.map(({ meetingId }) => meetingId)),
+      ...scoreMeetingRelevance(index, query, CHOSEN_MEETINGS),
+    ]).slice(0, CHOSEN_MEETINGS)
   }
 
   /** The requested, the first and the newest meetings come whole, the others as excerpts, while the budget lasts. */

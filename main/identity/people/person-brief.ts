@@ -1,9 +1,9 @@
 import { namesAny } from '../../../common/identity/name-in-text.ts'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import type { VaultEntity, VaultStore } from '../../../common/identity/vault-store.ts'
-import { distinctValues } from '../../../common/values.ts'
+import { distinctById, distinctValues } from '../../../common/values.ts'
 import { scoreMeetingRelevance } from '../meeting-selection.ts'
-import { mergeDistinctById, newestFirst, type VaultMeetingSummary } from '../meeting-summaries.ts'
+import { newestFirst, type VaultMeetingSummary } from '../meeting-summaries.ts'
 import { EMPTY_VAULT, vaultDigest } from '../model/vault-digest.ts'
 
 export function mentionedEntities(text: string, store: VaultStore): VaultEntity[] {
@@ -25,11 +25,9 @@ function priorMeetingsWith(
     ({ title, summary, speakers }) =>
       namesAny([title, summary, ...speakers].join(' '), names, entity.kind === 'person'),
   )
-  const lists = [newestFirst(meetings.filter(({ id }) => attended.has(id))), naming]
-  return mergeDistinctById(
-    lists.map(list => list.filter(({ id }) => !absent.has(id))),
-    limit,
-  )
+  return distinctById([...newestFirst(meetings.filter(({ id }) => attended.has(id))), ...naming])
+    .filter(({ id }) => !absent.has(id))
+    .slice(0, limit)
 }
 
 export function personBrief(
