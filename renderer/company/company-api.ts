@@ -13,6 +13,15 @@ export async function askCompany<T>(call: CompanyCall<T>): Promise<CompanyResult
   return company ? call(company).catch(() => failed('network')) : failed('network')
 }
 
+/** The main process keeps the answer, so it is there at once when it was asked for before. */
+export async function hasAgenticSearch(): Promise<boolean> {
+  return (
+    (await companyApi()
+      ?.agenticAvailable()
+      .catch(() => false)) === true
+  )
+}
+
 /** The letter tells who asked: "c" the company page, "s" a scoped chat, "m" the chat beside a meeting. */
 export function newCompanyRequestId(asker: 'c' | 's' | 'm' = 'c'): string {
   return asker + Date.now().toString(36) + Math.random().toString(36).slice(2, 8).padEnd(6, '0')

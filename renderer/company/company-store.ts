@@ -37,7 +37,6 @@ type Place = Pick<CompanyStore, 'subject' | 'openMeetingId' | 'openLine' | 'open
 /** Emptied when the main process tells of another membership or role. */
 interface Session {
   tab: CompanyTab
-  agenticAvailable: boolean | null
   notices: CompanyNoticeList | null
   noticesError: string | null
   openMeetingId: string | null
@@ -48,7 +47,6 @@ interface Session {
 
 const emptySession: Session = {
   tab: 'chat',
-  agenticAvailable: null,
   notices: null,
   noticesError: null,
   openMeetingId: null,
@@ -74,7 +72,6 @@ interface CompanyStore extends Session {
   setContactsTab: (tab: CompanyStore['contactsTab']) => void
   loadNotices: () => Promise<void>
   markNoticesRead: () => Promise<void>
-  checkAgentic: () => Promise<boolean>
   openMeeting: (meetingId: string, line?: number | null, summary?: boolean, returnTo?: AppView) => void
   closeMeeting: () => void
   openSubject: (kind: SubjectKind, id: string) => void
@@ -152,15 +149,6 @@ export const useCompanyStore = create<CompanyStore>()((set, get) => {
       if (!(await askCompany(company => company.markNotificationsRead(ids))).ok) await loadNotices()
     },
 
-    checkAgentic: async () => {
-      const available =
-        get().me?.enterprise &&
-        (await companyApi()
-          ?.agenticAvailable()
-          .catch(() => false))
-      set({ agenticAvailable: available === true })
-      return available === true
-    },
     openMeeting: (openMeetingId, openLine = null, openSummary = false, returnTo) => {
       const from = currentView() === 'company-meeting' ? get().returnView : currentView()
       set({ openMeetingId, openLine, openSummary, returnView: returnTo ?? from })

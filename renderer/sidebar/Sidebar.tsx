@@ -19,6 +19,7 @@ import {
 } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useAccountEmail } from '../accounts/account-email.ts'
+import { hasAgenticSearch } from '../company/company-api.ts'
 import { useCompanyStore } from '../company/company-store.ts'
 import { useDictationState } from '../dictation/dictation-state.ts'
 import { requestMeetingImport } from '../home/import-request.ts'
@@ -72,8 +73,7 @@ export function Sidebar() {
     setCurrentView('home')
   }
   const openResearch = async () => {
-    const inCompany = isCompanyMember && (company.agenticAvailable || (await company.checkAgentic()))
-    if (inCompany) setCurrentView('company-agentic')
+    if (isCompanyMember && (await hasAgenticSearch())) setCurrentView('company-agentic')
     else openDrawer()
   }
   const actions: Record<EntryId, () => void> = {
@@ -190,8 +190,8 @@ function useCompanyNews(isMember: boolean): void {
   }, [])
   useEffect(() => {
     if (!isMember) return
-    const { checkAgentic, loadNotices } = useCompanyStore.getState()
-    void checkAgentic()
+    const { loadNotices } = useCompanyStore.getState()
+    void hasAgenticSearch()
     void loadNotices()
     const timer = setInterval(() => void loadNotices(), NOTICES_MS)
     return () => clearInterval(timer)

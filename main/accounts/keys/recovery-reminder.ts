@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { KeyMode, RecoveryPrompt } from '../../../bridge/e2ee.ts'
+import type { RecoveryPrompt } from '../../../bridge/e2ee.ts'
 import { withTimeout } from '../../../common/timers.ts'
 import { isRecord } from '../../../common/values.ts'
 import { checkedAccountId } from '../../basics/account-scope.ts'
@@ -72,7 +72,8 @@ export class RecoveryReminderService {
     if (this.#evaluating || this.getPending()) return
     const { keys } = this.#options
     const userId = keys.currentUserId()
-    if (!userId || !keys.isUnlocked() || keys.currentMode() !== 'e2ee') return
+    const canSaveCode = () => keys.isUnlocked() && keys.currentMode() === 'e2ee'
+    if (!userId || !canSaveCode()) return
     this.#evaluating = true
     try {
       const state = await this.#readState(userId)
@@ -82,10 +83,10 @@ export class RecoveryReminderService {
       }
       const flag = await this.#readFlag(userId)
       if (flag === 'confirmed' && state.skips > 0) await this.#writeState(userId, NOTHING_OPEN)
-      if (keys.currentUserId() !== userId) return
-      const [hasMasterKey, mode] = [keys.isUnlocked(), keys.currentMode()]
-      const { show, canSkip } = decideRecoveryReminder({ trigger, flag, state, hasMasterKey, mode })
-      if (show) this.#setPending({ prompt: { canSkip, trigger }, userId })
+      if (keys.currentUserId() !== userId || !canSaveCode()) return
+      // at the start only those are asked who said "later" before
+      const isDue = flag === 'unconfirmed' && (trigger === 'recording' || state.skips > 0)
+      if (isDue) this.#setPending({ prompt: { canSkip: state.skips < MAX_SKIPS, trigger }, userId })
     } finally {
       this.#evaluating = false
     }
@@ -175,18 +176,4 @@ export class RecoveryReminderService {
   #file(userId: string): string {
     return join(this.#options.folder, `rc-reminder-${checkedAccountId(userId)}.json`)
   }
-}
-
-function decideRecoveryReminder(facts: {
-  trigger: RecoveryPrompt['trigger']
-  flag: RecoveryCodeFlag
-  state: RecoveryReminderState
-  hasMasterKey: boolean
-  mode: KeyMode | null
-}): { show: boolean; canSkip: boolean } {
-  const { trigger, flag, state, hasMasterKey, mode } = facts
-  const due = mode === 'e2ee' && hasMasterKey && flag === 'unconfirmed'
-  // at the start only those are asked who said "later" before
-  const show = due && (trigger === 'recording' || state.skips > 0)
-  return { show, canSkip: show && state.skips < MAX_SKIPS }
 }
