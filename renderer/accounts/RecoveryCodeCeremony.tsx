@@ -3,7 +3,6 @@ import { useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
-import layout from '../kit/layout.module.css'
 import { ModalDialog } from '../kit/ModalDialog.tsx'
 import { usePassing } from '../kit/passing.ts'
 import { showToast } from '../kit/toast.ts'
@@ -52,7 +51,6 @@ export function RecoveryCodeCeremony({ code, onConfirm, onCancel, title, body }:
       title={title ?? t('e2ee.rcTitle')}
       description={body ?? t('e2ee.rcBody')}
       backdropClassName={styles.backdrop}
-      contentClassName={layout.stack}
     >
       <code className={styles.code}>{code}</code>
       <div className={styles.buttons}>

@@ -10,7 +10,7 @@ import { useTranslate } from '../../texts/language.tsx'
 import { Check } from '../controls/Fields.tsx'
 import { useCompanyAction } from '../controls/requests.ts'
 import styles from './access.module.css'
-import { pickerLevelOf } from './choice.ts'
+import { choiceOfLevel, pickerLevelOf } from './choice.ts'
 import { MeetingAccessPicker } from './MeetingAccessPicker.tsx'
 
 interface MeetingAccessDialogProps<Saved> {
@@ -38,22 +38,20 @@ export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved
     onClose,
   } = props
   const t = useTranslate()
-  const [{ choice, peopleMode, needsPeople }, setPicked] = useState({
-    choice: initial,
-    peopleMode: startOnPeople || (initial !== null && pickerLevelOf(initial) === 'people'),
-    needsPeople: false,
-  })
+  const [level, setLevel] = useState(startOnPeople ? 'people' : initial && pickerLevelOf(initial))
+  const [participants, setParticipants] = useState(initial?.participants ?? [])
+  const [needsPeople, setNeedsPeople] = useState(false)
   const [remember, setRemember] = useState(true)
   const { busy, error, run } = useCompanyAction()
 
   const confirm = () => {
-    if (!choice) return
-    if (peopleMode && choice.participants.length === 0) setPicked({ choice, peopleMode, needsPeople: true })
-    else
-      void run(
-        () => save(choice, offerRemember && remember),
-        saved => onSaved(saved, choice),
-      )
+    if (!level) return
+    if (level === 'people' && participants.length === 0) return setNeedsPeople(true)
+    const choice = choiceOfLevel(level, participants)
+    void run(
+      () => save(choice, offerRemember && remember),
+      saved => onSaved(saved, choice),
+    )
   }
   return (
     <ModalDialog
@@ -62,13 +60,16 @@ export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved
       description={t('company.meetingAccess.promptBody', { org: me.org.name })}
       closeLabel={t('company.meetingAccess.cancel')}
       onClose={onClose}
-      contentClassName={layout.stack}
     >
       <MeetingAccessPicker
         me={me}
-        value={choice}
-        peopleMode={peopleMode}
-        onChange={(choice, peopleMode) => setPicked({ choice, peopleMode, needsPeople: false })}
+        chosen={level}
+        participants={participants}
+        onChange={(level, participants) => {
+          setLevel(level)
+          setParticipants(participants)
+          setNeedsPeople(false)
+        }}
       />
       {offerRemember && (
         <Check checked={remember} onChange={() => setRemember(!remember)}>
@@ -82,7 +83,7 @@ export function MeetingAccessDialog<Saved>(props: MeetingAccessDialogProps<Saved
         <Button variant="secondary" disabled={busy} onClick={onClose}>
           {t('company.meetingAccess.cancel')}
         </Button>
-        <Button disabled={busy || !choice} onClick={confirm}>
+        <Button disabled={busy || !level} onClick={confirm}>
           {t(`company.meetingAccess.${mode}`)}
         </Button>
       </div>

@@ -1,30 +1,31 @@
 import { useId } from 'react'
 import type { MemberMe } from '../../../common/company/identity.ts'
-import type { VisibilityChoice } from '../../../common/company/visibility.ts'
 import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import { Note } from '../controls/Blocks.tsx'
 import { Check, Checklist, toggled } from '../controls/Fields.tsx'
 import { useCompanyQuery } from '../controls/requests.ts'
 import styles from './access.module.css'
-import { choiceOfLevel, type PickerLevel, pickerLevelOf, pickerLevelsForRole } from './choice.ts'
+import { type PickerLevel, pickerLevelsForRole } from './choice.ts'
 
 interface MeetingAccessPickerProps {
   me: MemberMe
-  value: VisibilityChoice | null
-  /** "Specific people" is chosen, also while nobody is ticked. */
-  peopleMode: boolean
-  onChange: (choice: VisibilityChoice, peopleMode: boolean) => void
+  chosen: PickerLevel | null
+  /** Ticked while "Specific people" is chosen. */
+  participants: string[]
+  onChange: (level: PickerLevel, participants: string[]) => void
 }
 
-export function MeetingAccessPicker({ me, value, peopleMode, onChange }: MeetingAccessPickerProps) {
+export function MeetingAccessPicker({ me, chosen, participants, onChange }: MeetingAccessPickerProps) {
   const t = useTranslate()
   const group = useId()
   const org = me.org.name
-  const { data, error } = useCompanyQuery(['colleagues'], company => company.colleagues(), peopleMode)
+  const { data, error } = useCompanyQuery(
+    ['colleagues'],
+    company => company.colleagues(),
+    chosen === 'people',
+  )
   const colleagues = error ? [] : data?.filter(({ userId }) => userId !== me.userId)
-  const chosen = peopleMode ? 'people' : value && pickerLevelOf(value)
-  const participants = value?.participants ?? []
   const hasHolders = me.policy.emergency_access_user_ids.length > 0
   const describe = (level: PickerLevel) =>
     t(`company.meetingAccess.desc.${level === 'private' && hasHolders ? 'privateEmergency' : level}`, { org })
@@ -33,25 +34,18 @@ export function MeetingAccessPicker({ me, value, peopleMode, onChange }: Meeting
     <div role="radiogroup" aria-label={t('company.meetingAccess.chipTitle')} className={layout.stack}>
       {pickerLevelsForRole(me.role).map(level => (
         <div key={level}>
-          <Check
-            type="radio"
-            name={group}
-            checked={level === chosen}
-            onChange={() => onChange(choiceOfLevel(level, participants), level === 'people')}
-          >
+          <Check type="radio" name={group} checked={level === chosen} onChange={() => onChange(level, [])}>
             {t(`company.meetingAccess.levels.${level}`)}
             <span className={styles.description}>{describe(level)}</span>
           </Check>
-          {level === 'people' && peopleMode && (
+          {level === 'people' && chosen === 'people' && (
             <div className={styles.colleagues}>
               {!colleagues && <Note>{t('company.admin.loading')}</Note>}
               {colleagues?.length === 0 && <Note>{t('company.meetingAccess.noColleagues', { org })}</Note>}
               <Checklist
                 options={(colleagues ?? []).map(({ userId, name, email }) => [userId, name || email])}
                 checked={participants}
-                onToggle={id =>
-                  onChange({ visibility: 'participants', participants: toggled(participants, id) }, true)
-                }
+                onToggle={id => onChange('people', toggled(participants, id))}
               />
             </div>
           )}

@@ -109,13 +109,7 @@ function RenameTeamDialog({ team, busy, error, onClose, onSave }: RenameTeamDial
   const [name, setName] = useState(team.name)
   const title = t('company.manage.teams.rename')
   return (
-    <ModalDialog
-      open
-      title={title}
-      closeLabel={t('company.manage.cancel')}
-      onClose={onClose}
-      contentClassName={layout.stack}
-    >
+    <ModalDialog open title={title} closeLabel={t('company.manage.cancel')} onClose={onClose}>
       <NameForm
         value={name}
         onChange={setName}

@@ -52,7 +52,6 @@ export function MemberEditDialog({ member, teams, roles, onClose }: MemberEditDi
       description={member.email}
       closeLabel={t('company.manage.cancel')}
       onClose={onClose}
-      contentClassName={layout.stack}
     >
       <div className={layout.lines}>
         <p className={layout.strong}>{t('company.manage.members.role')}</p>
