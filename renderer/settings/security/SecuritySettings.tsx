@@ -8,8 +8,7 @@ import { useTranslate } from '../../texts/language.tsx'
 import { ChangePassword } from './ChangePassword.tsx'
 import { NewRecoveryCode } from './NewRecoveryCode.tsx'
 import { RevokeOldShares } from './RevokeOldShares.tsx'
-import { TurnOffZeroAccess } from './TurnOffZeroAccess.tsx'
-import { TurnOnZeroAccess } from './TurnOnZeroAccess.tsx'
+import { ZeroAccessSwitch } from './ZeroAccessSwitch.tsx'
 
 type Check = 'asking' | 'known' | 'failed'
 
@@ -60,8 +59,7 @@ export function SecuritySettings() {
           title={t('keyModes.zaSwitchTitle')}
           description={t(isStandard ? 'keyModes.zaSwitchDesc' : 'keyModes.zaSwitchOffDesc')}
         >
-          <TurnOnZeroAccess offered={isStandard} />
-          <TurnOffZeroAccess offered={!isStandard} />
+          <ZeroAccessSwitch isOn={!isStandard} />
         </SettingsRow>
       )}
       {mode === 'e2ee' && <NewRecoveryCode />}
