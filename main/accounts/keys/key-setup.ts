@@ -117,7 +117,7 @@ export async function migrateLegacyAccount(
   if (!keys.isCurrent(session)) return
   rememberSignIn(session, email, encKey)
   if (row) await runUnlock(keys, session, row, { useCache: false })
-  else await setupNewUser(keys, session)
+  else await createKeys(keys, session, newMasterKey(), 'e2ee')
   if (!keys.isCurrent(session)) return
   await keys.client.updatePassword(authPassword).catch(error => {
     console.error('[E2EE] password upgrade failed (will retry next sign-in):', messageOf(error))
@@ -127,11 +127,6 @@ export async function migrateLegacyAccount(
 function rememberSignIn(session: KeySession, email: string, encKey: Uint8Array): void {
   session.email = email
   session.encKey = encKey
-}
-
-/** A new account in mode "e2ee", whatever the sign-up mode. */
-function setupNewUser(keys: KeyState, session: KeySession | null): Promise<KeyMode> {
-  return createKeys(keys, session, newMasterKey(), 'e2ee')
 }
 
 /**

@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { bridge } from '../../bridge/pellwyn.ts'
-import { resultOf, resultOrNull } from '../../bridge/result.ts'
+import { resultOf } from '../../bridge/result.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
 import { SettingsRow } from '../../kit/Section.tsx'
@@ -11,15 +11,8 @@ import styles from '../SettingsPage.module.css'
 
 export function RevokeOldShares() {
   const t = useTranslate()
-  const [offered, setOffered] = useState(false)
   const [busy, run] = useBusy()
   const [outcome, setOutcome] = useState('')
-  useEffect(() => {
-    // the same service answers both
-    void resultOrNull(bridge()?.e2ee.migrationStatus()).then(result => setOffered(result !== null))
-  }, [])
-  if (!offered) return null
-
   const revoke = async () => {
     setOutcome('')
     const result = await run(resultOf(bridge()?.e2ee.revokeOldShares()))
