@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { formatClock } from '../../../common/clock.ts'
 import type { CompanyMeetingLine } from '../../../common/company/meetings.ts'
 import { MarkdownText } from '../../answers/MarkdownText.tsx'
@@ -74,25 +74,20 @@ function useMeetingChat(meetingId: string) {
         ?.meetingChatCancel(running.current)
         .catch(() => {})
   }
-  const listen = useEffectEvent(() => {
-    const unsubscribe = companyApi()?.onMeetingChatDelta(({ requestId, delta }) => {
-      if (requestId === running.current)
-        setTurns(before => changeLast(before, turn => ({ ...turn, content: turn.content + delta })))
-    })
-    return () => {
-      unsubscribe?.()
-      stop()
-    }
-  })
-  useEffect(() => listen(), [])
+  useEffect(() => stop, [])
 
   const ask = async (question: string, after = turns) => {
     const requestId = newCompanyRequestId('m')
     running.current = requestId
     setTurns([...withoutFailed(after), { question, content: '', pending: true }])
+    const unsubscribe = companyApi()?.onMeetingChatDelta(({ requestId: id, delta }) => {
+      if (id === requestId)
+        setTurns(before => changeLast(before, turn => ({ ...turn, content: turn.content + delta })))
+    })
     const result = await askCompany(company =>
       company.meetingChatStart(requestId, meetingId, question, historyOf(after)),
     )
+    unsubscribe?.()
     running.current = null
     setTurns(before =>
       changeLast(before, ({ content }) => ({
