@@ -11,15 +11,14 @@ export interface NoteVersion {
   projectId: string | null
   pinned: boolean
   deleted: boolean
-  updatedAt: string
 }
 
 type NoteFields = Partial<
-  Record<'title' | 'markdown' | 'text' | 'project_id' | 'pinned' | 'deleted_at' | 'updated_at', unknown>
+  Record<'title' | 'markdown' | 'text' | 'project_id' | 'pinned' | 'deleted_at', unknown>
 >
 
 /** A missing row counts as a deleted note. */
-export function noteVersion(row: NoteFields | null | undefined, fallbackTime = ''): NoteVersion {
+export function noteVersion(row: NoteFields | null | undefined): NoteVersion {
   const text = (value: unknown) => (typeof value === 'string' ? value : null)
   return {
     title: text(row?.title),
@@ -27,7 +26,6 @@ export function noteVersion(row: NoteFields | null | undefined, fallbackTime = '
     projectId: text(row?.project_id),
     pinned: Boolean(row?.pinned),
     deleted: !row || Boolean(row.deleted_at),
-    updatedAt: text(row?.updated_at) ?? fallbackTime,
   }
 }
 

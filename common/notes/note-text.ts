@@ -1,5 +1,4 @@
-import { inlinePartText, type RefResolvers } from './note-display.ts'
-import { type NoteLine, parseNoteDocument, serializeNoteLine } from './note-markup.ts'
+import { type InlinePart, type NoteLine, parseNoteDocument, serializeNoteLine } from './note-markup.ts'
 
 const NOTE_TITLE_MAX_CHARS = 60
 const NOTE_PREVIEW_MAX_CHARS = 140
@@ -28,15 +27,22 @@ export function stripMarkdown(line: string): string {
     .replace(/&amp;/g, '&')
 }
 
+/** A link or a mention without a label is shown by the name in its id. */
+function shownText(part: InlinePart): string {
+  if (part.t === 'text') return part.text
+  if (part.t === 'due') return `due:${part.date}`
+  return part.label?.trim() ? part.label : part.id.slice(part.id.indexOf(':') + 1)
+}
+
 /** Tokens and escaped characters are set aside meanwhile, so that a name with an underscore isn't taken for emphasis. */
-export function notePlainLine({ inline }: NoteLine, resolvers?: RefResolvers): string {
+export function notePlainLine({ inline }: NoteLine): string {
   const kept: string[] = []
   const setAside = (text: string) => `\uE000${kept.push(text) - 1}\uE001`
   const text = inline
     .map(part =>
       part.t === 'text'
         ? part.text.replace(/\\([!-/:-@[-`{-~])/g, (_, escaped) => setAside(escaped))
-        : setAside(inlinePartText(part, resolvers)),
+        : setAside(shownText(part)),
     )
     .join('')
   return stripMarkdown(text)
@@ -45,12 +51,12 @@ export function notePlainLine({ inline }: NoteLine, resolvers?: RefResolvers): s
 }
 
 /** Code stands as it is, without its fences. */
-function plainLines(markdown: string | null, resolvers?: RefResolvers): string[] {
+function plainLines(markdown: string | null): string[] {
   let fence = ''
   return parseNoteDocument(markdown).lines.flatMap(line => {
     const text = serializeNoteLine(line)
     const [, signs = '', info = ''] = /^(?:[\s>]|[-*+]\s|\d+[.)]\s)*(`{3,}|~{3,})([^`]*)$/.exec(text) ?? []
-    if (!fence && !signs) return notePlainLine(line, resolvers)
+    if (!fence && !signs) return notePlainLine(line)
     const isEnd = fence && signs.startsWith(fence) && !info.trim()
     if (fence && !isEnd) return text
     fence = isEnd ? '' : signs
@@ -58,8 +64,8 @@ function plainLines(markdown: string | null, resolvers?: RefResolvers): string[]
   })
 }
 
-export function noteMarkdownToPlainText(markdown: string | null, resolvers?: RefResolvers): string {
-  return plainLines(markdown, resolvers)
+export function noteMarkdownToPlainText(markdown: string | null): string {
+  return plainLines(markdown)
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()

@@ -119,11 +119,11 @@ test('a memoised value lasts until the next write, also one that lands while it 
   const db = openMemoryDb(IN_MEMORY)
   let computed = 0
   const count = async () => ++computed
-  await db.memoAsync('n', async () => {
+  await db.memo('n', async () => {
     setMeta(db, 'a', '')
     return 0
   })
-  expect([await db.memoAsync('n', count), await db.memoAsync('n', count)]).toEqual([1, 1])
+  expect([await db.memo('n', count), await db.memo('n', count)]).toEqual([1, 1])
 })
 
 test('reads fall back to the main connection when the reader fails, but not after closing', async () => {

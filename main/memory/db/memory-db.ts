@@ -35,11 +35,6 @@ export class MemoryDb {
     return this.#depth === 0 && this.#reader?.usable === true
   }
 
-  disableReader(): void {
-    this.#reader?.close()
-    this.#reader = null
-  }
-
   exec(sql: string): void {
     this.#handle().exec(sql)
   }
@@ -83,21 +78,12 @@ export class MemoryDb {
     if (this.readerActive) await this.#reader?.all(CHECKPOINT, []).catch(() => {})
   }
 
-  /** Computes once until the next write to any table. */
+  /** Computes once until the next write to any table. A promise is kept as such, for whoever asks meanwhile. */
   memo<T>(key: string, compute: () => T): T {
     const stamp = this.#changeCount()
     const known = this.#memos.get(key)
     if (known?.stamp === stamp) return known.value as T
     const value = compute()
-    this.#memos.set(key, { stamp, value })
-    return value
-  }
-
-  async memoAsync<T>(key: string, compute: () => Promise<T>): Promise<T> {
-    const stamp = this.#changeCount()
-    const known = this.#memos.get(key)
-    if (known?.stamp === stamp) return known.value as T
-    const value = await compute()
     this.#memos.set(key, { stamp, value })
     return value
   }
@@ -126,7 +112,8 @@ export class MemoryDb {
     const connection = this.#connection
     if (!connection) return
     this.#connection = null
-    this.disableReader()
+    this.#reader?.close()
+    this.#reader = null
     this.#statements.clear()
     this.#memos.clear()
     connection.close()

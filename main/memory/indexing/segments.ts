@@ -1,8 +1,8 @@
+import { hash } from 'node:crypto'
 import { formatElapsed } from '../../../common/clock.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
 import { cjkRatio } from '../../../common/memory/token-budget.ts'
 import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
-import { sha256Hex } from '../db/digests.ts'
 
 /** A final line of a transcript, as the memory reads it. */
 export interface IndexUtterance {
@@ -55,7 +55,7 @@ export const lineIdOf = ({ id }: { id?: string }, position: number) => id || `u$
 
 /** Other devices compute the same hash for the extraction lease. */
 export function transcriptContentHash(utterances: readonly IndexUtterance[]): string {
-  return sha256Hex(utterances.map(({ id, label, text }) => `${id}\0${label}\0${text}\u0001`).join(''))
+  return hash('sha256', utterances.map(({ id, label, text }) => `${id}\0${label}\0${text}\u0001`).join(''))
 }
 
 export function segmentLine({ start, label, text }: IndexUtterance): string {

@@ -15,7 +15,6 @@ import {
   type NewNote,
   softDeleteNote,
   updateNoteRow,
-  updateNoteText,
 } from '../rows/notes.ts'
 import { proposeFromNote } from './note-extraction.ts'
 
@@ -109,8 +108,8 @@ function editNote(ctx: MemoryContext, id: string, text: string): NoteRow {
     const before = { text: stored.text }
     insertAudit(db, { ...noteAudit('edit_note', id, text), before, after: { text } })
     // the editor shows the Markdown, which would hide this edit
-    if (stored.markdown !== null && text !== stored.text) updateNoteRow(db, id, { markdown: text })
-    return updateNoteText(db, id, text)!
+    const isHidden = stored.markdown !== null && text !== stored.text
+    return updateNoteRow(db, id, { text, ...(isHidden && { markdown: text }) })!
   })
 }
 

@@ -9,7 +9,7 @@ import type { EvidenceRow, ItemRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { deleteEvidenceOf } from './evidence.ts'
 import { nameResolver } from './names.ts'
-import { deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
+import { deleteIndexedRow, deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
 
 export interface NewItem extends Omit<ProposedItem, 'subjectName'> {
   id?: string
@@ -88,9 +88,7 @@ export function insertItem(db: MemoryDb, item: NewItem): ItemRow {
     created_at: now,
     updated_at: now,
   })
-  const row = getItemRow(db, id)!
-  reindexItemFts(db, row)
-  return row
+  return reindexItem(db, id)!
 }
 
 /** Puts a deleted item back. False when it is there again already. */
@@ -100,8 +98,7 @@ export function restoreItemRow(
   evidence: readonly EvidenceRow[],
 ): boolean {
   const isRestored = insertRow(db, 'items', { ...row, updated_at: nowIso() }, 'OR IGNORE')
-  const restored = getItemRow(db, row.id)
-  if (restored) reindexItemFts(db, restored)
+  reindexItem(db, row.id)
   for (const line of evidence) insertRow(db, 'evidence', line, 'OR IGNORE')
   return isRestored
 }
@@ -110,8 +107,7 @@ export function updateItemRow(db: MemoryDb, id: string, patch: ItemRowPatch): It
   const before = getItemRow(db, id)
   if (!before) return
   updateRow(db, 'items', id, ITEM_COLUMNS, patch)
-  const row = getItemRow(db, id)!
-  reindexItemFts(db, row)
+  const row = reindexItem(db, id)!
   const columns = ['statement', 'object_text', 'subject_id'] as const
   // it is embedded anew then
   if (columns.some(column => row[column] !== before[column])) deleteVector(db, 'item', id)
@@ -125,16 +121,9 @@ export function itemPatchOf(row: ItemRow): ItemRowPatch {
 
 /** With their evidence, full-text rows and vectors. Returns how many there were. */
 export function deleteItemRows(db: MemoryDb, ids: Iterable<string>): number {
-  let deleted = 0
-  for (const id of ids) {
-    const rid = db.scalar('DELETE FROM items WHERE id = ? RETURNING rid', id)
-    if (rid === undefined) continue
-    replaceFtsRow(db, 'items_fts', rid, null)
-    deleteEvidenceOf(db, 'item', id)
-    deleteVector(db, 'item', id)
-    deleted++
-  }
-  return deleted
+  const deleted = [...ids].filter(id => deleteIndexedRow(db, 'item', id))
+  for (const id of deleted) deleteEvidenceOf(db, 'item', id)
+  return deleted.length
 }
 
 function itemFtsText(db: MemoryDb, row: ItemRow): string {
@@ -143,6 +132,8 @@ function itemFtsText(db: MemoryDb, row: ItemRow): string {
 }
 
 /** What waits for review is never found. */
-export function reindexItemFts(db: MemoryDb, row: ItemRow): void {
-  replaceFtsRow(db, 'items_fts', row.rid, row.status === 'pending' ? null : itemFtsText(db, row))
+export function reindexItem(db: MemoryDb, id: string): ItemRow | undefined {
+  const row = getItemRow(db, id)
+  if (row) replaceFtsRow(db, 'items_fts', row.rid, row.status === 'pending' ? null : itemFtsText(db, row))
+  return row
 }

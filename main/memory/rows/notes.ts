@@ -5,7 +5,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { AWAITS_REVIEW } from './proposals.ts'
-import { deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
+import { deleteIndexedRow, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
 
 export interface NewNote {
   id?: string
@@ -60,16 +60,12 @@ export function insertNote(db: MemoryDb, note: NewNote): NoteRow {
     created_at: note.createdAt ?? now,
     updated_at: now,
   })
-  return reindexed(db, id)!
+  return reindexNote(db, id)!
 }
 
 export function updateNoteRow(db: MemoryDb, id: string, patch: NotePatch): NoteRow | undefined {
   updateRow(db, 'notes', id, NOTE_COLUMNS, patch)
-  return reindexed(db, id)
-}
-
-export function updateNoteText(db: MemoryDb, id: string, text: string): NoteRow | undefined {
-  return updateNoteRow(db, id, { text })
+  return reindexNote(db, id)
 }
 
 /** What waits for review from the note goes with it. */
@@ -96,15 +92,7 @@ export function restoreNote(db: MemoryDb, id: string): NoteRow | undefined {
 
 /** For good, with their full-text rows and vectors. Returns how many there were. */
 export function purgeNotes(db: MemoryDb, ids: Iterable<string>): number {
-  let deleted = 0
-  for (const id of ids) {
-    const rid = db.scalar('DELETE FROM notes WHERE id = ? RETURNING rid', id)
-    if (rid === undefined) continue
-    replaceFtsRow(db, 'notes_fts', rid, null)
-    deleteVector(db, 'note', id)
-    deleted++
-  }
-  return deleted
+  return [...ids].filter(id => deleteIndexedRow(db, 'note', id)).length
 }
 
 export function entityNoteView(db: MemoryDb, row: NoteRow): EntityNote {
@@ -119,7 +107,7 @@ export function entityNoteView(db: MemoryDb, row: NoteRow): EntityNote {
   }
 }
 
-function reindexed(db: MemoryDb, id: string): NoteRow | undefined {
+export function reindexNote(db: MemoryDb, id: string): NoteRow | undefined {
   const row = getNoteRow(db, id)
   if (row) replaceFtsRow(db, 'notes_fts', row.rid, row.deleted_at ? null : ftsTokenText(row.text))
   return row

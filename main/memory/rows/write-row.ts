@@ -44,6 +44,15 @@ export function replaceFtsRow(
   if (tokens !== null) db.run(`INSERT INTO ${table} (rowid, tok) VALUES (?, ?)`, rid, tokens)
 }
 
+/** With its full-text row and vector. False when there is none. */
+export function deleteIndexedRow(db: MemoryDb, type: 'item' | 'note', id: string): boolean {
+  const rid = db.scalar(`DELETE FROM ${type}s WHERE id = ? RETURNING rid`, id)
+  if (rid === undefined) return false
+  replaceFtsRow(db, `${type}s_fts`, rid, null)
+  deleteVector(db, type, id)
+  return true
+}
+
 export function deleteVector(db: MemoryDb, ownerType: 'item' | 'note' | 'entity', ownerId: string): void {
   db.run('DELETE FROM vectors WHERE owner_type = ? AND owner_id = ?', ownerType, ownerId)
 }

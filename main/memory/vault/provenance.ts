@@ -1,8 +1,8 @@
-import { sha1Hex } from '../db/digests.ts'
+import { hash } from 'node:crypto'
 import { USER_STATED } from '../edits/stated.ts'
 
 export function legacyId(prefix: 'mi' | 'rel' | 'note', key: string): string {
-  return `${prefix}_legacy_${sha1Hex(key).slice(0, 16)}`
+  return `${prefix}_legacy_${hash('sha1', key).slice(0, 16)}`
 }
 
 /** How a record is marked that comes from the identity store's side: every source but "meeting" is the user's own word. */

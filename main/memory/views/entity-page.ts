@@ -5,7 +5,7 @@ import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../comm
 import { parseJson } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { AuditRow, NoteRow, RelationRow } from '../db/row-types.ts'
+import type { AuditRow, ItemRow, NoteRow, RelationRow } from '../db/row-types.ts'
 import { newestFirst, nowIso } from '../db/times.ts'
 import { ProposalTexts } from '../review/proposal-texts.ts'
 import { auditView } from '../rows/audit.ts'
@@ -13,12 +13,12 @@ import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { entityNoteView } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
-import { relationView } from '../rows/record-views.ts'
+import { itemView, relationView } from '../rows/record-views.ts'
 import { getRelationRow } from '../rows/relations.ts'
 import { AUDITED_ITEM, PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings, entityProjects, relatedEntities } from './connections.ts'
 import { entityKindOf } from './contact-list.ts'
-import { INVOLVING, queryItemViews } from './item-lists.ts'
+import { INVOLVING } from './item-lists.ts'
 import { pendingProposalsOf } from './waiting-proposals.ts'
 
 /** The page of a person or an organisation. */
@@ -35,7 +35,8 @@ export function entityPage(
     id,
   )
   const relations = relationsOf(db, id).map(relation => relationView(db, relation, names))
-  const items = (selection: string) => queryItemViews(ctx, `SELECT * FROM items WHERE ${selection}`, id)
+  const items = (selection: string) =>
+    db.all<ItemRow>(`SELECT * FROM items WHERE ${selection}`, id).map(item => itemView(db, item, names))
   const commitments = items(
     `${INVOLVING} AND +kind = 'commitment' AND status IN ('active', 'completed')
      ORDER BY status = 'active' DESC, observed_at DESC LIMIT 200`,

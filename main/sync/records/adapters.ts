@@ -1,11 +1,9 @@
-import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { fieldsOf, parseJson } from '../../../common/values.ts'
 import type { MemoryDb, SqlValue } from '../../memory/db/memory-db.ts'
 import { getMeta, setMeta } from '../../memory/db/meta.ts'
-import type { ItemRow } from '../../memory/db/row-types.ts'
-import { reindexItemFts } from '../../memory/rows/items.ts'
-import { getNoteRow } from '../../memory/rows/notes.ts'
-import { deleteVector, replaceFtsRow } from '../../memory/rows/write-row.ts'
+import { reindexItem } from '../../memory/rows/items.ts'
+import { reindexNote } from '../../memory/rows/notes.ts'
+import { deleteIndexedRow } from '../../memory/rows/write-row.ts'
 import { type Payload, SYNC_KINDS, splitLocalId, type TableKind } from './kinds.ts'
 
 /** Reads and writes one kind inside the caller's transaction. */
@@ -25,32 +23,13 @@ export interface ExternalRecordAdapter {
   unite: (local: object, remote: Payload) => Payload
 }
 
-type Step = (db: MemoryDb, id: string) => void
-
 /** Remote writes bypass the row layer, so the search index is kept up here. */
-const INDEX_UPKEEP: Record<string, { afterWrite: Step; beforeRemove: Step }> = {
-  item: { afterWrite: reindexItem, beforeRemove: (db, id) => dropIndex(db, 'item', id) },
-  note: { afterWrite: reindexNote, beforeRemove: (db, id) => dropIndex(db, 'note', id) },
-}
-
-function reindexItem(db: MemoryDb, id: string): void {
-  const row = db.get<ItemRow>('SELECT * FROM items WHERE id = ?', id)
-  if (row) reindexItemFts(db, row)
-}
-
-function reindexNote(db: MemoryDb, id: string): void {
-  const row = getNoteRow(db, id)
-  if (row) replaceFtsRow(db, 'notes_fts', row.rid, row.deleted_at ? null : ftsTokenText(row.text))
-}
-
-function dropIndex(db: MemoryDb, type: 'item' | 'note', id: string): void {
-  const rid = db.scalar(`SELECT rid FROM ${type}s WHERE id = ?`, id)
-  if (rid !== undefined) replaceFtsRow(db, `${type}s_fts`, rid, null)
-  deleteVector(db, type, id)
+const REINDEX: Record<string, (db: MemoryDb, id: string) => unknown> = {
+  item: reindexItem,
+  note: reindexNote,
 }
 
 function tableRecordAdapter({ kind, table, keys, whereSql }: TableKind): TableAdapter {
-  const upkeep = INDEX_UPKEEP[kind]
   const byKey = keys.map(key => `${key} = ?`).join(' AND ')
   const keyValues = (id: string) => (keys.length > 1 ? splitLocalId(id) : [id])
   const forgetExtras = (db: MemoryDb, id: string) =>
@@ -99,11 +78,11 @@ function tableRecordAdapter({ kind, table, keys, whereSql }: TableKind): TableAd
           id,
           JSON.stringify(Object.fromEntries(extras)),
         )
-      upkeep?.afterWrite(db, id)
+      REINDEX[kind]?.(db, id)
     },
     remove(db, id) {
-      upkeep?.beforeRemove(db, id)
-      db.run(`DELETE FROM ${table} WHERE ${byKey}`, ...keyValues(id))
+      if (kind === 'item' || kind === 'note') deleteIndexedRow(db, kind, id)
+      else db.run(`DELETE FROM ${table} WHERE ${byKey}`, ...keyValues(id))
       forgetExtras(db, id)
     },
   }

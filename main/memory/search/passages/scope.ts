@@ -24,7 +24,7 @@ export async function readScope(
   firmRange: TimeRange | null,
 ): Promise<Scope> {
   // A deleted meeting's purge may wait behind a long job; until then it counts as excluded.
-  const rows = await db.memoAsync('search:meetings', () =>
+  const rows = await db.memo('search:meetings', () =>
     db.allAsync<ScopedMeeting>(
       `SELECT id, title, date, indexed_hash = content_hash AS "indexed", embedded_hash = content_hash AS embedded,
          excluded OR EXISTS (SELECT 1 FROM jobs WHERE key = 'purge:' || meetings.id) AS excluded

@@ -36,8 +36,6 @@ export interface SearchDeps {
     /** Null when the embedding failed or took too long. */
     embedQuery?: (question: string) => Promise<ArrayLike<number> | null>
   }
-  /** Told each stage and the milliseconds since the one before. */
-  trace?: (stage: string, ms: number) => void
 }
 
 /**
@@ -99,29 +97,22 @@ async function searchFor(
 ): Promise<SearchResult> {
   const { db } = deps
   const start = performance.now()
-  let previous = start
-  const stage = async (label: string) => {
-    await yieldToEventLoop()
-    deps.trace?.(label, performance.now() - previous)
-    previous = performance.now()
-  }
-
   await yieldToEventLoop()
   const scope = await readScope(db, request, question.firmRange)
   const phrase = await phraseSignal(db, question, scope)
-  await stage('before bm25 over content tokens')
+  await yieldToEventLoop()
   const bm25 = await bm25Signal(db, question, scope)
-  await stage('before semantic')
+  await yieldToEventLoop()
   const semantic = await semanticSignal(deps, question, scope)
-  await stage('before entity and speaker')
+  await yieldToEventLoop()
   const links = inOrderOf(bm25, await entityLinks(db, question, scope))
-  await stage('before project')
+  await yieldToEventLoop()
   const project = inOrderOf(bm25, await projectSegments(db, question, scope))
-  await stage('before soft date')
+  await yieldToEventLoop()
   const date = softDateSignal([...bm25, ...phrase], question, scope)
-  await stage('before Items')
+  await yieldToEventLoop()
   const items = itemEvidence(deps, question, scope, request.includeItems !== false)
-  await stage('before Fuse, weigh, validate')
+  await yieldToEventLoop()
   const lists: Array<[SearchSignal, number[]]> = [
     ['phrase', ridsOf(phrase)],
     ['bm25', ridsOf(bm25)],
@@ -140,7 +131,7 @@ async function searchFor(
     supported: items.supported,
     anchors: items.anchors,
   })
-  await stage('validate')
+  await yieldToEventLoop()
 
   // beside nothing of use, they would only mislead
   const isFound = items.hits > 0 || weighed.some(({ fit }) => fit === 'sure' || fit === 'partly')

@@ -188,7 +188,7 @@ async function linkedMeetings(
 }
 
 function countOf(db: MemoryDb, memoKey: string, rows: string, ...values: SqlValue[]): Promise<number> {
-  return db.memoAsync(memoKey, async () => {
+  return db.memo(memoKey, async () => {
     const [row] = await db.allAsync<{ count: number }>(`SELECT COUNT(*) AS count FROM ${rows}`, ...values)
     return row!.count
   })
