@@ -22,12 +22,22 @@ export function importAesKey(key: Uint8Array): KeyObject {
   return createSecretKey(key)
 }
 
-function aesGcmEncrypt(key: KeyObject, nonce: Uint8Array, plaintext: Uint8Array, label: string): Uint8Array {
+export function aesGcmEncrypt(
+  key: KeyObject,
+  nonce: Uint8Array,
+  plaintext: Uint8Array,
+  label: string,
+): Buffer {
   const cipher = createCipheriv('aes-256-gcm', key, nonce).setAAD(utf8Encode(label))
   return Buffer.concat([cipher.update(plaintext), cipher.final(), cipher.getAuthTag()])
 }
 
-function aesGcmDecrypt(key: KeyObject, nonce: Uint8Array, ciphertext: Uint8Array, label: string): Uint8Array {
+export function aesGcmDecrypt(
+  key: KeyObject,
+  nonce: Uint8Array,
+  ciphertext: Uint8Array,
+  label: string,
+): Buffer {
   const body = ciphertext.length - TAG_BYTES
   try {
     const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_BYTES })

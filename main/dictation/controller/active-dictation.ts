@@ -7,11 +7,12 @@ import type {
   SessionStateName,
 } from '../../../common/dictation/types.ts'
 import type { HelperRequests, SelectionAnswer } from '../helper/helper-requests.ts'
-import { DictationSession, type SessionHost } from '../session/dictation-session.ts'
+import { DictationSession } from '../session/dictation-session.ts'
 import { FrameLatencyStats } from '../session/frame-latency.ts'
 import { FocusedField, type LastPastes } from './focused-field.ts'
 import type { PillState } from './pill-state.ts'
 import type { AccountPorts, ControllerPorts } from './ports.ts'
+import type { SessionHost } from './session-host.ts'
 
 /** What the controller shares with the steps of a dictation. */
 export interface Engine {

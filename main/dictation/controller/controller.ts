@@ -16,7 +16,7 @@ import type { DictationMode, InsertResult } from '../../../common/dictation/type
 import { sleep } from '../../../common/timers.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { HelperRequests } from '../helper/helper-requests.ts'
-import { type DictationState, initialSessionState, isOver } from '../session/session-state.ts'
+import { type DictationState, isOver, TIMING } from '../session/session-state.ts'
 import { ActiveDictation, type Engine } from './active-dictation.ts'
 import { PillState } from './pill-state.ts'
 import type { ControllerPorts } from './ports.ts'
@@ -33,7 +33,7 @@ const WARM_GAP_MS = 4000
 /** The program may be slow to tell about its field. */
 const FIELD_WAIT_MS = 400
 /** Two presses this close were meant as one. */
-const DOUBLE_PRESS_MS = initialSessionState().timing.doubleTapMs
+const DOUBLE_PRESS_MS = TIMING.doubleTapMs
 
 /** Turns hot keys and microphone frames into dictations. One may be spoken while those before it are written. */
 export class DictationController {

@@ -7,46 +7,49 @@ import {
   needsLlmCleanup,
 } from '../../../common/dictation/text/model-cleanup.ts'
 import { cleanForInsert, verbatimCleanup } from '../../../common/dictation/text/pipeline.ts'
+import type { DictationOutcomeRecord } from '../../../common/dictation/types.ts'
 import { normalizeProductName } from '../../../common/speech/product-name.ts'
 import { sleep } from '../../../common/timers.ts'
 import { speechRefusal } from '../../accounts/speech-refusal.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
 import { CleanRejectedError, OfflineError, RouteError } from '../backend/dictation-api.ts'
-import type { SessionHost } from '../session/dictation-session.ts'
-import { categorySettingPhrase, pickSttModel } from '../session/stt-config.ts'
+import type { DictationState, SessionNotice } from '../session/session-state.ts'
+import { categorySettingPhrase, pickSttModel, type SttOptions } from '../session/stt-config.ts'
 import type { ActiveDictation, Engine } from './active-dictation.ts'
 import { insert } from './insertion.ts'
 
-const DRAIN_MS = 1000
 const CLEAN_GRACE_MS = 100
 const FALLBACK_WAIT_MS = 30_000
 const FALLBACK_RETRY_MS = 2000
 /** A long clip takes its time, but a request that hangs would block the dictation key for good. */
 const FALLBACK_REQUEST_MS = 120_000
 
+export type SessionHost = ReturnType<typeof sessionHost>
+
 /** Connects one dictation's state machine to the services. */
 export function sessionHost(
   engine: Engine,
   active: ActiveDictation,
-  onState: SessionHost['onState'],
-): SessionHost {
+  onState: (state: DictationState) => void,
+) {
   const { ports, pill } = engine
   const { lexicon } = active.account
   const context = () => active.cleanupContext()
   const abortInsert = () => void ports.sendToHelper({ cmd: 'cancelInsert' })
   return {
-    timing: { drainMs: DRAIN_MS },
     getKey: () => ports.keys.take(),
     openSocket: ports.openSocket,
+    /** Resolves when speech may leave the computer, and the configuration can tell about the focused field. */
     readyToSend: () =>
       Promise.all([Promise.race([active.keyReleased.promise, sleep(SHORTCUT_MS)]), active.fieldTold]),
+    /** Resolves when the text may be written. */
     awaitTurn: async () => active.turn,
     startCapture: ports.capture.start,
     stopCapture: ports.capture.stop,
     onState,
 
-    sttOptions() {
+    sttOptions(): SttOptions {
       const { field } = active
       const { sttModel, languageHints } = ports.settings()
       const category = field.category(active.mode)
@@ -60,7 +63,8 @@ export function sessionHost(
         context: field.context && active.mode !== 'command' ? { general, text } : undefined,
       }
     },
-    cleanup(spoken, languages) {
+    /** `languages` are those recognised in it, if the service tells. */
+    cleanup(spoken: string, languages: readonly string[]): string {
       active.spoken = spoken
       active.languages = languages
       if (active.mode === 'command') return spoken
@@ -68,7 +72,7 @@ export function sessionHost(
         (ports.settings().verbatim ? verbatimCleanup : cleanForInsert)(spoken, context()),
       )
     },
-    needsLlm(text) {
+    needsLlm(text: string): boolean {
       const exact =
         active.mode === 'command' ||
         active.isSecret ||
@@ -76,12 +80,12 @@ export function sessionHost(
         matchSnippet(active.spoken, lexicon.current.snippets)
       return !exact && needsLlmCleanup(text, context())
     },
-    clean: (_, budgetMs) => cleanAndPolish(engine, active, budgetMs),
-    transcribeAsync: pcm => transcribeWithWait(engine, active, pcm),
+    clean: (budgetMs: number) => cleanAndPolish(engine, active, budgetMs),
+    transcribeAsync: (pcm: Buffer) => transcribeWithWait(engine, active, pcm),
 
-    insert: text => insert(engine, active, text),
+    insert: (text: string) => insert(engine, active, text),
     abortInsert,
-    saveToNotes(text, reason) {
+    saveToNotes(text: string, reason: string) {
       // it must not be typed as well, later and wherever the caret is by then
       if (reason === 'timeout') abortInsert()
       active.failure = reason
@@ -91,15 +95,15 @@ export function sessionHost(
       active.note = active.account.inbox.saveNote(text)
       inBackground('dictation', 'note save failed', () => active.note)
     },
-    keepAudio(pcm) {
+    keepAudio(pcm: Buffer) {
       active.kept = pcm
     },
-    onRecord(record) {
+    onRecord(record: DictationOutcomeRecord) {
       active.record = record
       // the pill tells the user to paste it
       if (record.outcome === 'notInserted') copy(engine, record.text ?? '')
     },
-    onNotice(kind) {
+    onNotice(kind: SessionNotice) {
       if (kind === 'offline' && active.isRefused && !active.isSecret) return pill.notice('queuedRefused')
       if (active.detached || kind === 'handsFree' || kind === 'nothingHeard') return
       if (active.isSecret && kind === 'offline') return
@@ -108,7 +112,8 @@ export function sessionHost(
       else if (kind === 'offline') pill.notice('queuedOffline')
       else pill.notice(kind)
     },
-    onSocketIssue: (attempt, issue) => console.log(`[Dictation] socket attempt=${attempt} ${issue}`),
+    onSocketIssue: (attempt: number, issue: string) =>
+      console.log(`[Dictation] socket attempt=${attempt} ${issue}`),
   }
 }
 

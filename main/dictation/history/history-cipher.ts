@@ -1,34 +1,26 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { type KeyObject, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { SecureStorage } from '../../../platform/secure-storage.ts'
+import { KEY_BYTES } from '../../accounts/sealing/key-derivation.ts'
+import { aesGcmDecrypt, aesGcmEncrypt, importAesKey, NONCE_BYTES } from '../../accounts/sealing/sealed.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
-
-const KEY_BYTES = 32
-const NONCE_BYTES = 12
-const TAG_BYTES = 16
 
 /** AES-256-GCM: nonce, ciphertext, tag. */
 export class HistoryCipher {
-  readonly #key: Uint8Array
+  readonly #key: KeyObject
 
   constructor(key: Uint8Array) {
-    if (key.length !== KEY_BYTES) throw new Error('history key must be 32 bytes')
-    this.#key = key
+    this.#key = importAesKey(key)
   }
 
   encrypt(plain: Uint8Array): Buffer {
     const nonce = randomBytes(NONCE_BYTES)
-    const cipher = createCipheriv('aes-256-gcm', this.#key, nonce)
-    return Buffer.concat([nonce, cipher.update(plain), cipher.final(), cipher.getAuthTag()])
+    return Buffer.concat([nonce, aesGcmEncrypt(this.#key, nonce, plain, '')])
   }
 
   decrypt(sealed: Uint8Array): Buffer {
-    const decipher = createDecipheriv('aes-256-gcm', this.#key, sealed.subarray(0, NONCE_BYTES), {
-      authTagLength: TAG_BYTES,
-    })
-    decipher.setAuthTag(sealed.subarray(-TAG_BYTES))
-    return Buffer.concat([decipher.update(sealed.subarray(NONCE_BYTES, -TAG_BYTES)), decipher.final()])
+    return aesGcmDecrypt(this.#key, sealed.subarray(0, NONCE_BYTES), sealed.subarray(NONCE_BYTES), '')
   }
 }
 

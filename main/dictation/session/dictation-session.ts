@@ -1,43 +1,19 @@
 import type { WebSocket } from 'ws'
 import { BYTES_PER_SECOND } from '../../../common/dictation/audio.ts'
-import type { DictationOutcomeRecord, InsertResult } from '../../../common/dictation/types.ts'
+import type { InsertResult } from '../../../common/dictation/types.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
+import type { SessionHost } from '../controller/session-host.ts'
 import { reduceSession } from './session-machine.ts'
 import {
   type DictationState,
-  initialSessionState,
+  IDLE,
   isOver,
   type SessionEffect,
   type SessionInput,
-  type SessionNotice,
-  type SessionTiming,
   type SttToken,
+  TIMING,
 } from './session-state.ts'
-import type { TextHost } from './session-steps.ts'
-import { buildSttConfig, type SttOptions } from './stt-config.ts'
-
-export interface SessionHost extends TextHost {
-  timing?: Partial<SessionTiming>
-  getKey: () => Promise<string>
-  openSocket: (key: string) => WebSocket
-  /** Resolves when speech may leave the computer, and the configuration can tell about the focused field. */
-  readyToSend: () => Promise<unknown>
-  sttOptions: () => SttOptions
-  /** Resolves when the text may be written. */
-  awaitTurn: () => Promise<unknown>
-  clean: (text: string, budgetMs: number) => Promise<string>
-  transcribeAsync: (pcm: Buffer) => Promise<string>
-  insert: (text: string) => Promise<InsertResult>
-  abortInsert: () => void
-  saveToNotes: (text: string, reason: string) => void
-  keepAudio: (pcm: Buffer) => void
-  startCapture: () => void
-  stopCapture: () => void
-  onSocketIssue: (attempt: number, issue: string) => void
-  onNotice: (kind: SessionNotice) => void
-  onRecord: (record: DictationOutcomeRecord) => void
-  onState: (state: DictationState) => void
-}
+import { buildSttConfig } from './stt-config.ts'
 
 /** Without some silence at the end, the service cuts the last word. */
 const END_SILENCE = Buffer.alloc(6400)
@@ -49,13 +25,12 @@ export class DictationSession {
   readonly #host: SessionHost
   readonly #chunks: Buffer[] = []
   readonly #over = new AbortController()
-  #state: DictationState
+  #state: DictationState = IDLE
   #socket: WebSocket | null = null
   #timer: NodeJS.Timeout | undefined
 
   constructor(host: SessionHost) {
     this.#host = host
-    this.#state = initialSessionState(host.timing)
   }
 
   get current(): DictationState {
@@ -73,9 +48,9 @@ export class DictationSession {
 
   /** Returns whether the frame became part of the dictation. */
   audio(pcm: Buffer, at?: number): boolean {
-    const { capturing, draining, keyUpAt, timing } = this.#state
+    const { capturing, draining, keyUpAt } = this.#state
     if (!capturing) return false
-    if (draining && at !== undefined && keyUpAt !== null && at > keyUpAt + timing.drainGraceMs) {
+    if (draining && at !== undefined && keyUpAt !== null && at > keyUpAt + TIMING.drainGraceMs) {
       this.dispatch({ type: 'captureDrained' })
       return false
     }
@@ -130,7 +105,7 @@ export class DictationSession {
       case 'awaitTurn':
         return this.#await(host.awaitTurn(), () => ({ type: 'turn' }), { type: 'turn' })
       case 'clean':
-        return this.#await(host.clean(effect.text, effect.budgetMs), text => ({ type: 'cleaned', text }), {
+        return this.#await(host.clean(effect.budgetMs), text => ({ type: 'cleaned', text }), {
           type: 'cleanFailed',
         })
       case 'transcribeAsync':

@@ -1,6 +1,8 @@
 // One dictation, from the key press to the inserted text. No clock, no timer, no input or output: events carry
 // their time, and deadlines go out as "wakeAt" and come back as "tick".
+
 import { isListening } from '../../../common/dictation/pill-view.ts'
+import type { SessionHost } from '../controller/session-host.ts'
 import {
   type DictationState,
   foldSttTokens,
@@ -10,12 +12,12 @@ import {
   type SessionEvent,
   sessionDeadlines,
 } from './session-state.ts'
-import { SessionSteps, type TextHost } from './session-steps.ts'
+import { SessionSteps } from './session-steps.ts'
 
 export function reduceSession(
   state: DictationState,
   event: SessionEvent,
-  host: TextHost,
+  host: SessionHost,
 ): { state: DictationState; effects: SessionEffect[] } {
   const begins = event.type === 'keyDown' || event.type === 'lock'
   if (isOver(state) || (state.state === 'idle' && !begins)) return { state, effects: [] }

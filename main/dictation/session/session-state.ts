@@ -5,7 +5,7 @@ import type {
   SessionStateName,
 } from '../../../common/dictation/types.ts'
 
-const DEFAULT_TIMING = {
+export const TIMING = {
   /** A press held this long is push-to-talk. */
   minHoldMs: 300,
   /** After a short press, a second one within this time starts hands-free. */
@@ -13,18 +13,18 @@ const DEFAULT_TIMING = {
   maxDurationMs: 1_500_000,
   connectTimeoutMs: 5000,
   finalizeTimeoutMs: 6000,
-  cleanBudgetMs: 1200,
   /** How long to wait for frames that were captured before the release but haven't arrived. */
-  drainMs: 0,
+  drainMs: 1000,
   /** Frames captured this long after the release still count. */
   drainGraceMs: 100,
 }
-export type SessionTiming = typeof DEFAULT_TIMING
+/** For the model. A longer text gives it more. */
+const CLEAN_BUDGET_MS = { least: 1200, most: 3000 }
 
 type Time = number | null
 
 /** A session before its first key. */
-const IDLE = {
+export const IDLE = {
   state: 'idle' as SessionStateName,
   attempt: 0,
   /** "failed": there is no further attempt, the audio goes to the transcription route. */
@@ -55,13 +55,13 @@ const IDLE = {
   endSentAt: null as Time,
   finishedAt: null as Time,
   cleanStartAt: null as Time,
-  cleanBudgetMs: null as number | null,
+  cleanBudgetMs: 0,
   cleanEndAt: null as Time,
   insertStartAt: null as Time,
   doneAt: null as Time,
   firstSocketOpenAt: null as Time,
 }
-export type DictationState = typeof IDLE & { timing: SessionTiming }
+export type DictationState = typeof IDLE
 
 export interface SttToken {
   text: string
@@ -94,35 +94,31 @@ export type SessionEffect =
   | { type: 'closeSocket' | 'sendConfig' | 'transcribeAsync' }
   | { type: 'openSocket'; attempt: number }
   | { type: 'sendAudio'; bytes: number }
-  | { type: 'clean'; text: string; budgetMs: number }
+  | { type: 'clean'; budgetMs: number }
   | { type: 'insert'; text: string }
   | { type: 'saveToNotes'; text: string; reason: string }
   | { type: 'notice'; kind: SessionNotice }
   | { type: 'record'; record: DictationOutcomeRecord }
   | { type: 'wakeAt'; t: number }
 
-export function initialSessionState(timing?: Partial<SessionTiming>): DictationState {
-  return { ...IDLE, timing: { ...DEFAULT_TIMING, ...timing } }
-}
-
 export const isOver = ({ state }: DictationState): boolean =>
   state === 'done' || state === 'cancelled' || state === 'failed'
 
 export function sessionDeadlines(s: DictationState) {
-  const { state, timing } = s
+  const { state } = s
   const due = (applies: boolean, from: Time, ms: number) => (applies && from !== null ? from + ms : null)
   const listening = state === 'listening' || state === 'handsFree'
   const finalizing = state === 'finalizing'
   const connecting = (listening || finalizing || state === 'arming') && s.socket === 'opening'
   const awaitsText = finalizing && s.endSent && !s.asyncFallback && s.finishedAt === null
   return {
-    drain: due(finalizing && s.draining, s.keyUpAt, timing.drainMs),
-    connect: due(connecting, s.socketRequestedAt, timing.connectTimeoutMs),
-    hold: due(state === 'arming' && s.keyHeld, s.keyDownAt, timing.minHoldMs),
-    tap: due(state === 'arming' && !s.keyHeld, s.tapUpAt, timing.doubleTapMs),
-    max: due(listening, s.keyDownAt, timing.maxDurationMs),
-    finalize: due(awaitsText, s.endSentAt, timing.finalizeTimeoutMs),
-    clean: due(state === 'cleaning', s.cleanStartAt, s.cleanBudgetMs ?? timing.cleanBudgetMs),
+    drain: due(finalizing && s.draining, s.keyUpAt, TIMING.drainMs),
+    connect: due(connecting, s.socketRequestedAt, TIMING.connectTimeoutMs),
+    hold: due(state === 'arming' && s.keyHeld, s.keyDownAt, TIMING.minHoldMs),
+    tap: due(state === 'arming' && !s.keyHeld, s.tapUpAt, TIMING.doubleTapMs),
+    max: due(listening, s.keyDownAt, TIMING.maxDurationMs),
+    finalize: due(awaitsText, s.endSentAt, TIMING.finalizeTimeoutMs),
+    clean: due(state === 'cleaning', s.cleanStartAt, s.cleanBudgetMs),
   }
 }
 
@@ -131,9 +127,9 @@ export function nextWake(state: DictationState): Time {
   return times.length > 0 ? Math.min(...times) : null
 }
 
-/** A longer text gives the model more time, up to three seconds. */
-export function cleanBudgetFor(text: string, base: number): number {
-  return Math.min(Math.max(base, 3000), base + Math.max(0, countWords(text) - 20) * 15)
+export function cleanBudgetFor(text: string): number {
+  const { least, most } = CLEAN_BUDGET_MS
+  return Math.min(most, least + Math.max(0, countWords(text) - 20) * 15)
 }
 
 export function foldSttTokens(

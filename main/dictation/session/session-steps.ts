@@ -1,18 +1,13 @@
 import { KEEP_AUDIO_MIN_BYTES, speechSeconds } from '../../../common/dictation/audio.ts'
 import { countWords } from '../../../common/dictation/text/tokens.ts'
 import type { DictationOutcome } from '../../../common/dictation/types.ts'
+import type { SessionHost } from '../controller/session-host.ts'
 import {
   cleanBudgetFor,
   type DictationState,
   type SessionEffect,
   type SessionNotice,
 } from './session-state.ts'
-
-export interface TextHost {
-  /** `languages` are those recognised in it, if the service tells. */
-  cleanup: (text: string, languages: readonly string[]) => string
-  needsLlm: (text: string) => boolean
-}
 
 const MAX_ATTEMPTS = 2
 
@@ -24,9 +19,9 @@ export class SessionSteps {
   readonly state: DictationState
   readonly effects: SessionEffect[] = []
   readonly #t: number
-  readonly #host: TextHost
+  readonly #host: SessionHost
 
-  constructor(state: DictationState, t: number, host: TextHost) {
+  constructor(state: DictationState, t: number, host: SessionHost) {
     this.state = { ...state }
     this.#t = t
     this.#host = host
@@ -78,7 +73,7 @@ export class SessionSteps {
   stopListening(): void {
     const s = this.state
     this.set({ keyUpAt: this.#t, keyHeld: false, state: 'finalizing' })
-    if (s.timing.drainMs > 0 && s.capturing && s.stamped) s.draining = true
+    if (s.capturing && s.stamped) s.draining = true
     else this.endCapture()
   }
 
@@ -130,10 +125,10 @@ export class SessionSteps {
       this.notice('nothingHeard')
       this.end('done', 'empty')
     } else if (this.#host.needsLlm(localText)) {
-      const budgetMs = cleanBudgetFor(raw, this.state.timing.cleanBudgetMs)
+      const budgetMs = cleanBudgetFor(raw)
       this.set(
         { state: 'cleaning', cleanStartAt: this.#t, cleanBudgetMs: budgetMs },
-        { type: 'clean', text: localText, budgetMs },
+        { type: 'clean', budgetMs },
       )
     } else this.insert()
   }
