@@ -1,7 +1,6 @@
 import { APP_URL_SCHEME } from '../../common/auth.ts'
 import { fieldsIn, json, type Route, routesOf } from '../router.ts'
 import type { Account, Accounts } from './accounts.ts'
-import type { Letters } from './letters.ts'
 import { authorizePage, refusalPage } from './pages.ts'
 import { redeemTicket } from './tickets.ts'
 
@@ -13,8 +12,15 @@ const tokenRefusals = {
 }
 const ADDRESS = /^[^\s@]+@[^\s@]+$/
 
+export interface Letter {
+  to: string
+  link: string
+}
+
+export type SendLetter = (letter: Letter) => unknown
+
 /** The hosted accounts: the protocol that the application's sign-in speaks. */
-export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
+export function authRoutes(accounts: Accounts, send: SendLetter): Route[] {
   const signedIn = async (request: Request, work: (account: Account) => Promise<Response> | Response) => {
     const account = accounts.accountOf(request)
     if (account) return work(account)
@@ -69,7 +75,7 @@ export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
         : refuse(403, 'otp_expired', 'Email link is invalid or has expired')
     },
     'POST /backend/auth/v1/recover': async (request, { url }) => {
-      sendResetLetter(accounts, letters, (await textsIn(request)).email ?? '', url.origin, 'en')
+      sendResetLetter(accounts, send, (await textsIn(request)).email ?? '', url.origin, 'en')
       return json({})
     },
   })
@@ -79,7 +85,7 @@ export function authRoutes(accounts: Accounts, letters: Letters): Route[] {
 /** The same answer whether the address has an account or not: nobody learns who has one. */
 export function sendResetLetter(
   accounts: Accounts,
-  letters: Letters,
+  send: SendLetter,
   email: string,
   origin: string,
   lang: 'en' | 'ja',
@@ -87,7 +93,7 @@ export function sendResetLetter(
   const account = accounts.find(email)
   if (!account) return
   const token = accounts.issueToken(account, 'recovery', RESET_LIFETIME_MS)
-  letters.send({ to: account.email, link: `${origin}/reset?lang=${lang}#token=${token}` })
+  send({ to: account.email, link: `${origin}/reset?lang=${lang}#token=${token}` })
 }
 
 /** What stands for the pages of Google and Apple: whoever brings a ticket types an address and is in. */

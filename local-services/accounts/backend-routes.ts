@@ -2,20 +2,19 @@ import { createHash, randomUUID } from 'node:crypto'
 import { sameAddress } from '../../common/auth.ts'
 import { json, type Route, routesOf, signedInRoutes } from '../router.ts'
 import type { Accounts } from './accounts.ts'
-import { sendResetLetter, textsIn } from './auth-routes.ts'
-import type { Letters } from './letters.ts'
+import { type SendLetter, sendResetLetter, textsIn } from './auth-routes.ts'
 
 const HANDOFF_LIFETIME_MS = 10 * 60_000
 
 /** The product's own account routes. */
-export function backendRoutes(accounts: Accounts, letters: Letters): Route[] {
+export function backendRoutes(accounts: Accounts, send: SendLetter): Route[] {
   return [
     ...routesOf({
       'POST /api/auth/reset-email': async (request, { url }) => {
         // a foreign web site can only send other types without asking first
         if (!request.headers.get('content-type')?.startsWith('application/json')) return json({}, 415)
         const { email = '', lang } = await textsIn(request)
-        sendResetLetter(accounts, letters, email, url.origin, lang === 'ja' ? 'ja' : 'en')
+        sendResetLetter(accounts, send, email, url.origin, lang === 'ja' ? 'ja' : 'en')
         return json({ ok: true })
       },
       'POST /api/auth/desktop-handoff/redeem': async request => {

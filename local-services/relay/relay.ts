@@ -1,6 +1,6 @@
 import { DEFAULT_MODELS, environmentProviders, type OwnKeys } from '../../common/providers.ts'
 import { ModelRelay } from './model-relay.ts'
-import { BackupSpeechRelay, SpeechRelay } from './speech-relay.ts'
+import { SpeechRelay, type SpeechServer } from './speech-relay.ts'
 
 /**
  * The real providers that the local backend passes requests on to. A route uses its stand-in where one is null. Read
@@ -9,7 +9,7 @@ import { BackupSpeechRelay, SpeechRelay } from './speech-relay.ts'
 export interface Relay {
   model: ModelRelay | null
   speech: SpeechRelay | null
-  backupSpeech: BackupSpeechRelay | null
+  backupSpeech: SpeechServer | null
 }
 
 export const NO_RELAY: Readonly<Relay> = { model: null, speech: null, backupSpeech: null }
@@ -32,6 +32,6 @@ export function relayFromEnvironment(env: NodeJS.ProcessEnv): Relay {
   return {
     model: model && new ModelRelay({ ...model, model: env.TAVRINE_MODEL, embedModel }),
     speech: speech && new SpeechRelay(speech),
-    backupSpeech: backupSpeech && new BackupSpeechRelay(backupSpeech),
+    backupSpeech,
   }
 }

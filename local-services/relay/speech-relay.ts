@@ -2,7 +2,7 @@ import { jsonPost, providerRequest } from './provider-request.ts'
 
 const TEMPORARY_KEY_SEC = 300
 
-interface SpeechServer {
+export interface SpeechServer {
   api: string
   key: string
 }
@@ -28,18 +28,10 @@ export class SpeechRelay {
   }
 }
 
-export class BackupSpeechRelay {
-  readonly #server: SpeechServer
-
-  constructor(server: SpeechServer) {
-    this.#server = server
-  }
-
-  async grant(): Promise<{ token: string; url: string; scheme: string }> {
-    const { api, key } = this.#server
-    const request = jsonPost({ ttl_seconds: TEMPORARY_KEY_SEC })
-    const reply = await providerRequest(`${api}/v1/auth/grant`, { scheme: 'Token', key }, request)
-    const { access_token } = (await reply.json()) as { access_token: string }
-    return { token: access_token, url: `${api.replace(/^http/, 'ws')}/v1/listen`, scheme: 'Bearer' }
-  }
+/** Likewise for the backup service. */
+export async function grantBackupSpeech({ api, key }: SpeechServer) {
+  const request = jsonPost({ ttl_seconds: TEMPORARY_KEY_SEC })
+  const reply = await providerRequest(`${api}/v1/auth/grant`, { scheme: 'Token', key }, request)
+  const { access_token } = (await reply.json()) as { access_token: string }
+  return { token: access_token, url: `${api.replace(/^http/, 'ws')}/v1/listen`, scheme: 'Bearer' }
 }

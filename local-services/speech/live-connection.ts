@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws'
-import { type Configuration, readConfiguration } from './configuration.ts'
+import { isRecord, parseJson } from '../../common/values.ts'
 import type { SpeechFault } from './faults.ts'
 import { BYTES_PER_MS, type Heard, type Recogniser } from './recognition.ts'
 
@@ -8,6 +8,13 @@ const SERVICE_RESTART = 1012
 const POLICY_VIOLATION = 1008
 /** The answer to a dictation's "finalize". The real service would go on listening; this one ends there. */
 const END_OF_DICTATION = { text: '<fin>', is_final: true }
+
+const SOUND = { audio_format: 'pcm_s16le', sample_rate: 16_000, num_channels: 1 }
+
+/** The first frame of every connection; the service takes more than these. */
+interface Configuration {
+  language_hints?: string[]
+}
 
 type StartRecogniser = (
   configuration: Configuration,
@@ -63,10 +70,10 @@ export class LiveConnection {
 
   #configure(frame: string): void {
     const configuration = readConfiguration(frame)
-    if ('error_code' in configuration) {
+    if ('error' in configuration) {
       this.received.isEnded = true
-      this.#send(configuration)
-      this.#socket.close(POLICY_VIOLATION, configuration.error_message)
+      this.#send({ error_code: 400, error_message: configuration.error })
+      this.#socket.close(POLICY_VIOLATION, configuration.error)
       return
     }
     this.received.configuration = configuration
@@ -105,4 +112,13 @@ export class LiveConnection {
   #send(reply: object): void {
     if (!this.#fault.silent) this.#socket.send(JSON.stringify(reply))
   }
+}
+
+function readConfiguration(frame: string): Configuration | { error: string } {
+  const given = parseJson(frame)
+  if (!isRecord(given)) return { error: 'The first frame must be the configuration.' }
+  if ('api_key' in given) return { error: 'The key belongs in the Authorization header.' }
+  const wrong = Object.entries(SOUND).find(([name, value]) => given[name] !== value)
+  if (wrong) return { error: `${wrong[0]} must be ${wrong[1]}.` }
+  return given as unknown as Configuration
 }

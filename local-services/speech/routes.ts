@@ -4,7 +4,7 @@ import { speechFaults } from './faults.ts'
 import { LiveConnection } from './live-connection.ts'
 import { startWordlessRecogniser } from './no-words.ts'
 import { startPocketSphinx } from './pocketsphinx/process.ts'
-import { expectsEnglish } from './recognition.ts'
+import { expectsEnglish, type Heard, type Recogniser } from './recognition.ts'
 import { playScript, scriptedWords } from './scripted-words.ts'
 
 const REMEMBERED = 200
@@ -29,9 +29,7 @@ export function speechService(control = false) {
       const script = scripts.take('main')
       const connection = new LiveConnection(socket, (configuration, report, lost) => {
         if (script) return playScript(script, report)
-        return expectsEnglish(configuration.language_hints)
-          ? startPocketSphinx(report, lost)
-          : startWordlessRecogniser(report)
+        return recognise(expectsEnglish(configuration.language_hints), report, lost)
       })
       if (!control) return
       open.add(connection)
@@ -54,9 +52,7 @@ export function speechService(control = false) {
       const script = scripts.take('backup')
       serveBackup(socket, request, (lane, language, report, lost) => {
         if (script) return playScript(lane === 1 ? script : [], report)
-        return /^(?:en|multi)/.test(language)
-          ? startPocketSphinx(report, lost)
-          : startWordlessRecogniser(report)
+        return recognise(/^(?:en|multi)/.test(language), report, lost)
       })
     },
   }
@@ -66,3 +62,6 @@ export function speechService(control = false) {
     takeFileScript: () => scripts.take('file'),
   }
 }
+
+const recognise = (isEnglish: boolean, report: (heard: Heard) => void, lost: () => void): Recogniser =>
+  isEnglish ? startPocketSphinx(report, lost) : startWordlessRecogniser(report)

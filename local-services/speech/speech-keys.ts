@@ -1,6 +1,7 @@
 import { DAY_MS } from '../../common/clock.ts'
 import type { Account, Accounts } from '../accounts/accounts.ts'
 import type { Relay } from '../relay/relay.ts'
+import { grantBackupSpeech } from '../relay/speech-relay.ts'
 import { HttpError, json, type Route, type SocketRoute, signedInRoutes } from '../router.ts'
 
 /** Longer than a meeting, since a client that can't get a new key reconnects with the last one. */
@@ -19,8 +20,11 @@ export function speechKeyRoutes(accounts: Accounts, relay: Relay): Route[] {
     'POST /api/token/stt-backup': async (_, { account }) => {
       // the rough recogniser here must not go on with what the real service has begun
       if (relay.speech && !relay.backupSpeech) throw new HttpError(404, { error: 'no_backup' })
-      const grant = await relay.backupSpeech?.grant()
-      return json(grant ?? { token: accounts.issueToken(account, PURPOSE, KEY_LIFETIME_MS) })
+      return json(
+        relay.backupSpeech
+          ? await grantBackupSpeech(relay.backupSpeech)
+          : { token: accounts.issueToken(account, PURPOSE, KEY_LIFETIME_MS) },
+      )
     },
   })
 }

@@ -1,4 +1,4 @@
-import type { SourceList } from '../../bridge/screen.ts'
+import type { SourceList } from '../../bridge/capture.ts'
 import { messageOf } from '../../common/values.ts'
 import type { Desktop, Display } from '../../platform/desktop.ts'
 import type { ScreenCapturer } from '../../platform/screen-capture/sources.ts'

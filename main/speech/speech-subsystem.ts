@@ -8,7 +8,6 @@ import type { SettingsStore } from '../settings/settings-store.ts'
 import { sttLanguageHints } from '../texts/interface-language.ts'
 import { LiveTranscription } from './live-transcription.ts'
 import type { SpeakerLabeler } from './speaker-labeler.ts'
-import { registerSttHandlers } from './stt-requests.ts'
 
 const PREWARM_DELAY_MS = 2000
 
@@ -41,7 +40,20 @@ export function createSpeechSubsystem({
     speakerLabeler,
   })
   return {
-    registerHandlers: handle => registerSttHandlers(handle, live, sendToMainWindow),
+    registerHandlers: handle =>
+      handle('stt', {
+        isAvailable: () => live.isAvailable(),
+        setInPerson: inPerson => live.setInPerson(inPerson),
+        start: () => live.start(sendToMainWindow),
+        stop: () => live.stop(),
+        sendAudio: batch => live.sendAudio(batch),
+        isConnected: () => live.isConnected,
+        // the engines count the speakers themselves
+        setMaxSpeakers: () => {},
+        prewarmSpeakers: () => live.prewarmSpeakers('new meeting screen'),
+        getTranslationTarget: () => live.translationTarget,
+        setTranslationTarget: code => live.setTranslationTarget(code),
+      }),
     startDeferred: () => setTimeout(() => live.prewarmSpeakers('app open'), PREWARM_DELAY_MS).unref(),
     pageLost: () => live.abandon(),
     resume: () => live.resumeLiveTranscription(),

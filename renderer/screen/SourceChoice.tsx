@@ -1,7 +1,7 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { AppWindow, Monitor, RefreshCw } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { CaptureSource, ScreenSource, SourceList } from '../../bridge/screen.ts'
+import type { CaptureSource, ScreenSource, SourceList } from '../../bridge/capture.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import type { RequestError } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'

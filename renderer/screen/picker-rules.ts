@@ -1,4 +1,4 @@
-import type { SourceList } from '../../bridge/screen.ts'
+import type { SourceList } from '../../bridge/capture.ts'
 import type { RecordingMode, ScreenCaptureConfig } from '../../common/screen-capture.ts'
 
 /** The keys of their names under "sourcePicker", in the order shown. */

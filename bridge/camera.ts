@@ -1,6 +1,0 @@
-import { request } from './contract.ts'
-
-export const camera = {
-  show: request<[displayId?: string]>(),
-  hide: request(),
-}
