@@ -8,3 +8,9 @@ export class SingleFlight<Result> {
     return running
   }
 }
+
+/** Work of which at most one run is under way: whoever asks meanwhile joins it. */
+export function joinedRuns<Result>(work: () => Promise<Result>): () => Promise<Result> {
+  const runs = new SingleFlight<Result>()
+  return () => runs.run('', work)
+}

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { type AccountScope, checkedAccountId } from '../basics/account-scope.ts'
 import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
+import { joinedRuns } from '../basics/single-flight.ts'
 import { type AddUsageEvent, type UsageEvent, validateUsageEvent } from './usage-events.ts'
 
 const BATCH = 100
@@ -15,7 +16,6 @@ export class EventQueue {
   #events: UsageEvent[] = []
   /** The load, then every save, one after the other. */
   #disk: Promise<unknown>
-  #run: Promise<void> | null = null
 
   constructor(file: string, send: (events: UsageEvent[]) => Promise<boolean>) {
     this.#file = file
@@ -32,12 +32,7 @@ export class EventQueue {
     if (event) this.#set([...this.#events, event])
   }
 
-  flush(): Promise<void> {
-    this.#run ??= this.#sendAll().finally(() => {
-      this.#run = null
-    })
-    return this.#run
-  }
+  readonly flush = joinedRuns(() => this.#sendAll())
 
   async #load(): Promise<void> {
     const stored = await readJsonFile(this.#file, Array.isArray).catch(() => null)

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { stopTracks } from '../capture/system-sound.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './CameraBubble.module.css'
 
@@ -13,26 +14,17 @@ export function CameraBubble() {
   const video = useRef<HTMLVideoElement>(null)
   const [failed, setFailed] = useState(false)
   useEffect(() => {
-    let gone = false
-    let stream: MediaStream | undefined
-    const stop = () => {
-      for (const track of stream?.getTracks() ?? []) track.stop()
-    }
-    navigator.mediaDevices.getUserMedia(CAMERA).then(
-      opened => {
-        stream = opened
-        if (gone) stop()
-        else if (video.current) video.current.srcObject = opened
+    const camera = navigator.mediaDevices.getUserMedia(CAMERA)
+    camera.then(
+      stream => {
+        if (video.current) video.current.srcObject = stream
       },
       error => {
         console.error('[CameraWindow] getUserMedia failed:', error)
-        if (!gone) setFailed(true)
+        setFailed(true)
       },
     )
-    return () => {
-      gone = true
-      stop()
-    }
+    return () => void camera.then(stopTracks, () => {})
   }, [])
   return (
     <div className={styles.window}>

@@ -1,6 +1,7 @@
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, RequestError, resultOf } from '../bridge/result.ts'
+import { stopTracks } from '../capture/system-sound.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { translateNow } from '../texts/translate.ts'
 import { isComingThroughBlack } from './black-frame.ts'
@@ -77,7 +78,7 @@ async function hold(opening: Promise<VideoSource>): Promise<VideoSource> {
   if (wantedIn !== generation) {
     // a newer opening has taken over the main process's side
     if (newestOpening === opening) close(opened)
-    else for (const track of opened.stream.getTracks()) track.stop()
+    else stopTracks(opened.stream)
     throw new Error('cancelled while it opened')
   }
   source = opened
@@ -85,7 +86,7 @@ async function hold(opening: Promise<VideoSource>): Promise<VideoSource> {
 }
 
 function close({ kind, stream }: VideoSource): void {
-  for (const track of stream.getTracks()) track.stop()
+  stopTracks(stream)
   if (kind === 'screen') bridge()?.screen.releaseCapture()
 }
 

@@ -3,6 +3,7 @@ import type { MeetingSpeaker } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
 import { isComposing } from '../kit/behaviour/composing.ts'
 import { inputClass, selectClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './LineEditor.module.css'
 import { shownName } from './shown-name.ts'
@@ -98,7 +99,7 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
           ))}
           <option value="new">{t('meeting.newSpeaker')}</option>
         </select>
-        <span className={styles.space} />
+        <span className={layout.grow} />
         <Button type="button" variant="ghost" size="sm" onClick={cancel}>
           {t('meeting.cancelLine')}
         </Button>

@@ -1,5 +1,6 @@
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { messageOf } from '../../../common/values.ts'
+import { joinedRuns } from '../../basics/single-flight.ts'
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
 import { deviceId, getMeta, setMeta } from '../../memory/db/meta.ts'
 import { Backoff } from '../backoff.ts'
@@ -38,7 +39,6 @@ export class RecordSyncEngine {
   readonly #options: EngineOptions
   readonly #db: MemoryDb
   readonly #backoff = new Backoff()
-  #running: Promise<SyncReport> | null = null
   #lastSyncAt: string | null = null
   #lastError: string | null = null
 
@@ -51,12 +51,7 @@ export class RecordSyncEngine {
   }
 
   /** Starts a cycle, or joins the running one. Never fails: a failure is in the report. */
-  sync(): Promise<SyncReport> {
-    this.#running ??= this.#cycle().finally(() => {
-      this.#running = null
-    })
-    return this.#running
-  }
+  readonly sync = joinedRuns(() => this.#cycle())
 
   isDue(): boolean {
     return this.#backoff.canAttempt()
