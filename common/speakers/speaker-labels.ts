@@ -16,7 +16,7 @@ export function speakerLabels(speakers: readonly MeetingSpeaker[]): (speakerId: 
 /** A label, or a text that holds some, in that language: files name people without a name in English. */
 export function labelIn(language: UiLanguage, label: string): string {
   if (language !== 'ja') return label
-  return label === 'Me' ? '自分' : label.replace(/\bSpeaker (?=\d)/g, '話者')
+  return label.replace(/\bSpeaker (?=\d)/g, '話者').replace(/^Me$|\bMe(?=\**:)/g, '自分')
 }
 
 /** The way back from the user's words for themselves, and for somebody who is to have no name again. */

@@ -57,7 +57,7 @@ export function localizeSummaryJa(text: string, language: UiLanguage): string {
       .replace(/(?<!\s)\s+—\s+/g, '／')
       .replace(/(^|[\s／(（])Owner:\s*/g, '$1担当: ')
       .replace(/(^|[\s／(（])Due:\s*/g, '$1期限: ')
-      .replace(/(?<=担当: )Me\b/g, label => labelIn(language, label))
+      .replace(/(?<=担当: )Me\b/g, '自分')
   }
   return labelIn(language, text).split('\n').map(localized).join('\n')
 }

@@ -5,9 +5,6 @@ import { shownName } from '../speakers/shown-name.ts'
 import { formatShortDate } from '../texts/short-date.ts'
 import { shownTitle } from '../texts/shown-title.ts'
 
-/** In "[12:05] Speaker 2: words". */
-const LINE_SPEAKER = /(?<=^\[[\d:]+\] )[^:\n]+(?=: )/gm
-
 export interface PassagePreviewItem {
   key: string
   meetingId: string
@@ -29,7 +26,7 @@ export function citationPreview({
     ...place,
     meetingTitle: shownTitle(meetingTitle),
     speaker: speakerLabel?.split(', ').map(shownName).join(', ') ?? null,
-    text: quote.replace(LINE_SPEAKER, shownName),
+    text: shownName(quote),
   }
 }
 
