@@ -111,7 +111,13 @@ test('a link that the user made stays when somebody else gets a name', () => {
 
 test('people without a name are named in the language of the screen, and stored as ever', () => {
   const labels = ['Me', 'Speaker 2', 'Anna', 'Speaker 2が送る', '- Me: はい']
-  expect(labels.map(label => labelIn('ja', label))).toEqual(['自分', '話者2', 'Anna', '話者2が送る', '- 自分: はい'])
+  expect(labels.map(label => labelIn('ja', label))).toEqual([
+    '自分',
+    '話者2',
+    'Anna',
+    '話者2が送る',
+    '- 自分: はい',
+  ])
   const typed = ['自分', '話者3', '話者 １２', 'Anna', 'Agent 7']
   expect(typed.map(storedLabel)).toEqual(['Me', 'Speaker 3', 'Speaker 12', 'Anna', 'Agent 7'])
 })

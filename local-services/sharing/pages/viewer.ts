@@ -8,7 +8,7 @@ import {
   type SharePayload,
 } from '../../../common/share.ts'
 import { labelIn } from '../../../common/speakers/speaker-labels.ts'
-import { localizeSummaryJa } from '../../../common/summary/summary-text.ts'
+import { localizeSummaryJa, withoutTitle } from '../../../common/summary/summary-text.ts'
 import type { UiLanguage } from '../../../common/text-lookup.ts'
 import { FormError } from '../../accounts/pages/account.ts'
 import { element, onSubmit, run } from '../../accounts/pages/form.ts'
@@ -57,10 +57,8 @@ async function show(opened: unknown, key: Bytes | null): Promise<void> {
     .filter(Boolean)
     .join(' · ')
   element('#summary').hidden = !meeting.summary
-  element('#summary div').textContent = localizeSummaryJa(meeting.summary ?? '', lang).replace(
-    /^#+ |\*\*/gm,
-    '',
-  )
+  const summary = localizeSummaryJa(withoutTitle(meeting.summary ?? ''), lang)
+  element('#summary div').textContent = summary.replace(/^#+ |\*\*|(?<=^\s*- )\[ \] /gm, '').trim()
   const names = new Map(meeting.speakers.map(({ id, label }) => [id, labelIn(lang, label)]))
   for (const { speaker_id, start, text } of meeting.utterances) {
     const line = element('#transcript').appendChild(document.createElement('p'))
