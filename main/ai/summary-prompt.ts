@@ -1,4 +1,5 @@
 import type { MeetingSpeaker, TranscriptFile } from '../../common/meeting.ts'
+import { stripMarkdown } from '../../common/notes/note-text.ts'
 import { isRefusal } from './llm-answer.ts'
 
 type Lines = TranscriptFile['utterances']
@@ -127,15 +128,9 @@ export function titlePrompt(transcriptText: string): { system: string; user: str
   }
 }
 
-const withoutMarks = (line: string) =>
-  line
-    .trim()
-    .replace(/\*\*|`|^#+\s|^[*_]+|[*_]+$/g, '')
-    .trim()
-
 /** What models wrap around a title comes off; null when no title is left. */
 export function cleanTitle(text: string | null | undefined): string | null {
-  const lines = (text ?? '').split('\n').flatMap(each => withoutMarks(each) || [])
+  const lines = (text ?? '').split('\n').flatMap(each => stripMarkdown(each).trim() || [])
   // "Here is a title:" introduces it
   const line = lines.find(each => !/[:：]$/.test(each)) ?? lines[0]
   if (!line || isRefusal(line)) return null

@@ -819,5 +819,7 @@ test('in Japanese, what is stored in English for the model is told in the words 
   expect(hubBlocks(ctx.readCtx()).commitments.top).toMatchObject([
     { statement: '話者3が写真を送る', subjectName: '話者3' },
   ])
+  // another device, or this one later, compares it in another language
+  expect(memory.db.column('SELECT statement FROM items')).toContain('Speaker 3が写真を送る')
   expect(projectList(ctx.readCtx())).toMatchObject([{ name: 'サイト', status: '進行中' }])
 })
