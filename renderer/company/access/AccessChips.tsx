@@ -117,10 +117,8 @@ export function LiveAccessChip({ meetingId }: { meetingId: string }) {
   )
 }
 
-/** The choice that waits or, once that is applied, the stored one. Null when neither is known. */
+/** Null when it isn't known. */
 async function chosenFor(company: CompanyApi, meetingId: string): Promise<VisibilityChoice | null> {
-  const pending = await company.pendingVisibility(meetingId)
-  if (pending) return pending
   const stored = await company.visibility(meetingId)
   if (!stored.ok || stored.data.isDefault) return null
   return { visibility: stored.data.visibility, participants: stored.data.participantUserIds ?? [] }
