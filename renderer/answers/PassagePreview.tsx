@@ -1,27 +1,22 @@
 import { X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
-import { citationTarget } from '../../common/answers/citations.ts'
+import { type Citation, citationTarget } from '../../common/answers/citations.ts'
 import { formatClock } from '../../common/clock.ts'
 import { Button } from '../kit/Button.tsx'
-import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
+import { IconButton } from '../kit/IconButton.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
 import styles from './PassagePreview.module.css'
-import { dotted, type PassagePreviewItem } from './passage-preview.ts'
-
-interface PassagePreviewProps {
-  source: PassagePreviewItem
-  onClose: () => void
-  /** Off in a live meeting, which the user must not be led away from. */
-  allowOpen?: boolean
-  origin?: AppView
-}
+import { dotted, shownCitation } from './passage-preview.ts'
 
 /** One cited passage, in the corner of the window. */
-export function PassagePreview({ source, onClose, allowOpen = false, origin = 'home' }: PassagePreviewProps) {
+export function PassagePreview({ source, onClose }: { source: Citation; onClose: () => void }) {
   const t = useTranslate()
-  const date = formatShortDate(source.meetingDate, useLanguage().lang)
+  const isLive = useMeetingStore(store => store.currentView === 'meeting')
+  const { key, meetingTitle, meetingDate, startSec, speakerLabel, quote } = shownCitation(source)
+  const date = formatShortDate(meetingDate, useLanguage().lang)
   const card = useRef<HTMLDivElement>(null)
 
   useEffect(() => {
@@ -31,44 +26,35 @@ export function PassagePreview({ source, onClose, allowOpen = false, origin = 'h
     document.addEventListener(
       'mousedown',
       ({ target }) => card.current?.contains(target as Node) || onClose(),
-      {
-        signal,
-      },
+      { signal },
     )
     return () => listening.abort()
   }, [onClose])
 
   function open() {
     onClose()
-    useMeetingStore.getState().openReviewAt(citationTarget(source), origin)
+    useMeetingStore.getState().openReviewAt(citationTarget(source))
   }
 
   return createPortal(
     <div
       ref={card}
       role="dialog"
-      aria-label={t('memory.live.preview', { title: source.meetingTitle, date })}
+      aria-label={t('memory.live.preview', { title: meetingTitle, date })}
       className={styles.preview}
     >
       <header>
         <div>
           <p className={styles.title}>
-            <span>{source.key}</span> {source.meetingTitle}
+            <span>{key}</span> {meetingTitle}
           </p>
-          <p className={styles.place}>{dotted(date, formatClock(source.startSec), source.speaker)}</p>
+          <p className={styles.place}>{dotted(date, formatClock(startSec), speakerLabel)}</p>
         </div>
-        <Button
-          type="button"
-          variant="ghost"
-          size="iconSm"
-          aria-label={t('memory.common.close')}
-          onClick={onClose}
-        >
-          <X size={16} aria-hidden />
-        </Button>
+        <IconButton icon={X} label={t('memory.common.close')} onClick={onClose} />
       </header>
-      <p className={styles.passage}>{source.text}</p>
-      {allowOpen && (
+      <p className={styles.passage}>{quote}</p>
+      {/* the user must not be led away from a meeting that runs */}
+      {!isLive && (
         <Button type="button" variant="secondary" size="sm" className={styles.open} onClick={open}>
           {t('memory.common.open')}
         </Button>

@@ -5,28 +5,14 @@ import { shownName } from '../speakers/shown-name.ts'
 import { formatShortDate } from '../texts/short-date.ts'
 import { shownTitle } from '../texts/shown-title.ts'
 
-export interface PassagePreviewItem {
-  key: string
-  meetingId: string
-  meetingTitle: string
-  meetingDate: string
-  utteranceId: string | null
-  startSec: number | null
-  speaker: string | null
-  text: string
-}
-
-export function citationPreview({
-  speakerLabel,
-  quote,
-  meetingTitle,
-  ...place
-}: Citation): PassagePreviewItem {
+/** With the names that the screen shows. */
+export function shownCitation(citation: Citation): Citation {
+  const { meetingTitle, speakerLabel, quote } = citation
   return {
-    ...place,
+    ...citation,
     meetingTitle: shownTitle(meetingTitle),
-    speaker: speakerLabel?.split(', ').map(shownName).join(', ') ?? null,
-    text: shownName(quote),
+    speakerLabel: speakerLabel?.split(', ').map(shownName).join(', ') ?? null,
+    quote: shownName(quote),
   }
 }
 
@@ -42,7 +28,7 @@ export function dotted(...parts: Array<string | null>): string {
 }
 
 export function citationTooltip(citation: Citation, language: UiLanguage): string {
-  const { meetingTitle, meetingDate, startSec, speaker, text } = citationPreview(citation)
+  const { meetingTitle, meetingDate, startSec, speakerLabel, quote } = shownCitation(citation)
   const place = dotted(meetingTitle, formatShortDate(meetingDate, language), formatClock(startSec))
-  return `${place}\n${speaker ? `${speaker}: ` : ''}${text}`
+  return `${place}\n${speakerLabel ? `${speakerLabel}: ` : ''}${quote}`
 }

@@ -5,9 +5,9 @@ import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { recentVaultItems } from '../contacts/model/contact-rows.ts'
 import { Chip } from '../kit/Chip.tsx'
 import { SectionLabel } from '../memory/display/Sections.tsx'
+import { openContact, openMeeting } from '../store/navigation.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { shownTitle } from '../texts/shown-title.ts'
-import { openContact, openMeeting } from './navigation.ts'
 import styles from './VaultHome.module.css'
 
 export function RecentContext({

@@ -7,7 +7,7 @@ import {
   type VaultIntent,
   type VaultUiIntent,
 } from '../memory/client/vault-intent.ts'
-import { openContact } from './navigation.ts'
+import { openContact } from '../store/navigation.ts'
 
 type Actions = Record<Exclude<VaultIntent['type'], 'person'>, () => unknown>
 

@@ -1,9 +1,10 @@
 import { History } from 'lucide-react'
+import type { Citation } from '../../common/answers/citations.ts'
 import { takeLookupMarker } from '../../common/answers/lookup-marker.ts'
 import { formatClock } from '../../common/clock.ts'
 import type { ChatMessage } from '../../common/meeting.ts'
 import { type CitationHandlers, MarkdownText } from '../answers/MarkdownText.tsx'
-import { citationPreview, dotted, type PassagePreviewItem } from '../answers/passage-preview.ts'
+import { dotted } from '../answers/passage-preview.ts'
 import { Chip } from '../kit/Chip.tsx'
 import layout from '../kit/layout.module.css'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -19,7 +20,7 @@ interface ChatAnswerProps {
   isStreaming: boolean
   lines: CitableLines
   onCitation: (line: number) => void
-  onPreview: (passage: PassagePreviewItem) => void
+  onPreview: (passage: Citation) => void
 }
 
 export function ChatAnswer({ message, isStreaming, lines, onCitation, onPreview }: ChatAnswerProps) {
@@ -33,7 +34,7 @@ export function ChatAnswer({ message, isStreaming, lines, onCitation, onPreview 
     citationTitle: line => lines.title(lineNow(line)),
     onPassage: key => {
       const passage = cited.get(key)
-      if (passage) onPreview(citationPreview(passage))
+      if (passage) onPreview(passage)
     },
     passageTitle: key => {
       const passage = cited.get(key)
@@ -62,8 +63,8 @@ export function ChatAnswer({ message, isStreaming, lines, onCitation, onPreview 
                 meetingDate: date,
                 utteranceId: null,
                 startSec: atSec,
-                speaker: null,
-                text: quote ?? '',
+                speakerLabel: null,
+                quote: quote ?? '',
               })
             }
           >

@@ -1,7 +1,7 @@
 import { memo, useState } from 'react'
+import type { Citation } from '../../common/answers/citations.ts'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { PassagePreview } from '../answers/PassagePreview.tsx'
-import type { PassagePreviewItem } from '../answers/passage-preview.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
@@ -41,7 +41,7 @@ export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: stri
   const entries = thread.useState(state => state.entries)
   const isEmpty = thread.useState(state => state.entries.length === 0 && !state.requestId)
   const error = thread.useState(state => state.error)
-  const [preview, setPreview] = useState<PassagePreviewItem | null>(null)
+  const [preview, setPreview] = useState<Citation | null>(null)
   return (
     <>
       <ChatLog turns={entries} className={styles.messages}>
@@ -64,16 +64,14 @@ export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: stri
           <Message kind="error">{error}</Message>
         </div>
       )}
-      {preview && (
-        <PassagePreview source={preview} onClose={() => setPreview(null)} allowOpen={!live} origin="review" />
-      )}
+      {preview && <PassagePreview source={preview} onClose={() => setPreview(null)} />}
     </>
   )
 }
 
 interface TurnProps extends Host {
   entry: ChatEntry
-  onPreview: (passage: PassagePreviewItem) => void
+  onPreview: (passage: Citation) => void
 }
 
 const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ...handlers }: TurnProps) {
@@ -88,8 +86,6 @@ const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ..
           marker={message.research}
           content={message.content}
           citationMode="preview"
-          origin={live ? 'meeting' : 'review'}
-          allowOpen={!live}
           onMissing={taskId => thread.reportMissingResearch(taskId)}
         />
       ) : message.content ? (

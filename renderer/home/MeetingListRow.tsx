@@ -5,7 +5,7 @@ import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { toggleForMerge, useMergeMode } from '../merge/merge-mode.ts'
 import { shownName } from '../speakers/shown-name.ts'
-import type { AppView } from '../store/meeting-store.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
 import { type Translate, useLanguage, useTranslate } from '../texts/language.tsx'
 import { shownTitle } from '../texts/shown-title.ts'
 import { rowTitleId } from './kept-place.ts'
@@ -18,8 +18,6 @@ interface MeetingListRowProps {
   /** The time of day or the date. */
   meta: string
   personIdForName: PersonIdForName | null
-  onOpen: (meetingId: string, fromView: AppView) => void
-  onOpenPerson: (entityId: string, fromView: AppView) => void
   onDelete: (meeting: MeetingIndexEntry) => void
 }
 
@@ -28,12 +26,11 @@ export const MeetingListRow = memo(function MeetingListRow({
   meeting,
   meta,
   personIdForName,
-  onOpen,
-  onOpenPerson,
   onDelete,
 }: MeetingListRowProps) {
   const t = useTranslate()
   const { lang } = useLanguage()
+  const { openMeetingReview, openPerson } = useMeetingStore.getState()
   const title = shownTitle(meeting.title)
   const isSelected = useMergeMode(({ isOn, selection }) =>
     isOn ? selection.includes(meeting.id) : undefined,
@@ -50,7 +47,7 @@ export const MeetingListRow = memo(function MeetingListRow({
         aria-describedby={metaId}
         className={styles.title}
         aria-pressed={isSelected}
-        onClick={() => (isSelecting ? toggleForMerge(meeting.id) : onOpen(meeting.id, 'home'))}
+        onClick={() => (isSelecting ? toggleForMerge(meeting.id) : openMeetingReview(meeting.id))}
       >
         {title}
       </button>
@@ -65,7 +62,7 @@ export const MeetingListRow = memo(function MeetingListRow({
                   type="button"
                   title={shownName(name)}
                   className={styles.person}
-                  onClick={() => onOpenPerson(person, 'home')}
+                  onClick={() => openPerson(person)}
                 >
                   {shownName(name)}
                 </button>

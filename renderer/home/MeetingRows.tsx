@@ -2,7 +2,6 @@ import { useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { VirtualList } from '../kit/VirtualList.tsx'
-import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage } from '../texts/language.tsx'
 import { keptMeeting } from './kept-place.ts'
 import { MeetingListRow } from './MeetingListRow.tsx'
@@ -22,7 +21,6 @@ interface MeetingRowsProps {
 
 export function MeetingRows({ label, meetings, formatDate, personIdForName, onDelete }: MeetingRowsProps) {
   const { lang } = useLanguage()
-  const { openMeetingReview, openPerson } = useMeetingStore.getState()
   const [returnedFrom] = useState(keptMeeting)
 
   return (
@@ -40,8 +38,6 @@ export function MeetingRows({ label, meetings, formatDate, personIdForName, onDe
           meeting={meeting}
           meta={formatDate(new Date(meeting.date), lang)}
           personIdForName={personIdForName}
-          onOpen={openMeetingReview}
-          onOpenPerson={openPerson}
           onDelete={onDelete}
         />
       )}

@@ -91,13 +91,13 @@ function OpenPalette({ onClose }: { onClose: () => void }) {
 }
 
 async function choose({ kind, id }: PaletteOption): Promise<void> {
-  const { currentView, openPerson, openMeetingReview } = useMeetingStore.getState()
-  if (kind === 'person') openPerson(id, currentView)
-  else if (kind === 'meeting') openMeetingReview(id, currentView)
+  const { openPerson, openMeetingReview } = useMeetingStore.getState()
+  if (kind === 'person') openPerson(id)
+  else if (kind === 'meeting') openMeetingReview(id)
   else if (kind === 'action') paletteActions[id]?.run()
   else {
     const store = await saveVaultEdit([{ op: 'upsertEntity', kind: 'person', name: id }])
     const createdId = store && (resolveEntityId(store, id, 'person') ?? (await hiddenContactNamed(id)))
-    if (createdId) openPerson(createdId, currentView)
+    if (createdId) openPerson(createdId)
   }
 }

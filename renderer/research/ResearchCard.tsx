@@ -19,7 +19,6 @@ import {
   researchStatusText,
 } from '../memory/display/texts.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
-import type { AppView } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { openResearchOrigin } from './open-origin.ts'
 import styles from './ResearchCard.module.css'
@@ -29,15 +28,9 @@ import { ResearchAnswer } from './ResearchTurn.tsx'
 interface ResearchCardProps {
   task: ResearchTask
   defaultOpen?: boolean
-  /** Where a cited meeting's back button leads. */
-  origin: AppView
 }
 
-export const ResearchCard = memo(function ResearchCard({
-  task,
-  defaultOpen = false,
-  origin,
-}: ResearchCardProps) {
+export const ResearchCard = memo(function ResearchCard({ task, defaultOpen = false }: ResearchCardProps) {
   const t = useTranslate()
   const active = isTaskActive(task)
   const [open, setOpen] = useState(defaultOpen || active)
@@ -58,12 +51,12 @@ export const ResearchCard = memo(function ResearchCard({
         </span>
         {task.pinned && <Pin size={14} aria-label={t('memory.live.pinned')} />}
       </button>
-      {open && <CardBody task={task} origin={origin} />}
+      {open && <CardBody task={task} />}
     </article>
   )
 })
 
-function CardBody({ task, origin }: Omit<ResearchCardProps, 'defaultOpen'>) {
+function CardBody({ task }: { task: ResearchTask }) {
   const t = useTranslate()
   const live = useIsLiveMeetingOnScreen()
   const failure = task.status === 'failed' && researchFailureText(task.error, t)
@@ -76,13 +69,7 @@ function CardBody({ task, origin }: Omit<ResearchCardProps, 'defaultOpen'>) {
     <div className={styles.body}>
       {title && title !== question && <MutedNote>{question}</MutedNote>}
       {status === 'done' && answer && (
-        <ResearchAnswer
-          {...task}
-          answer={answer}
-          citationMode={live ? 'preview' : 'navigate'}
-          allowOpen={false}
-          origin={origin}
-        />
+        <ResearchAnswer {...task} answer={answer} citationMode={live ? 'preview' : 'navigate'} />
       )}
       {task.redacted && <MutedNote>{t('memory.research.redacted')}</MutedNote>}
       {failure && <p className={layout.warning}>{failure}</p>}

@@ -7,7 +7,6 @@ import { IconButton } from '../kit/IconButton.tsx'
 import { MutedNote } from '../memory/display/Sections.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { useResearchTasks } from '../memory/research-tasks.ts'
-import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { ResearchCard } from './ResearchCard.tsx'
 import styles from './ResearchDrawer.module.css'
@@ -18,7 +17,6 @@ export function ResearchDrawer() {
   const { tasks, running } = useResearchTasks()
   const focusedTaskId = useMemoryStore(store => store.focusedTaskId)
   const closeDrawer = useMemoryStore(store => store.closeDrawer)
-  const view = useMeetingStore(store => store.currentView)
   const focused = useRef<HTMLLIElement>(null)
   const still = usePrefersReducedMotion()
 
@@ -51,7 +49,7 @@ export function ResearchDrawer() {
         <ul>
           {tasks.map(task => (
             <li key={task.id} ref={task.id === focusedTaskId ? focused : undefined}>
-              <ResearchCard task={task} defaultOpen={task.id === focusedTaskId} origin={view} />
+              <ResearchCard task={task} defaultOpen={task.id === focusedTaskId} />
             </li>
           ))}
         </ul>

@@ -6,7 +6,7 @@ import type { ResearchTask } from '../../common/memory/research.ts'
 import { CitationRow } from '../answers/CitationRow.tsx'
 import { MarkdownText } from '../answers/MarkdownText.tsx'
 import { PassagePreview } from '../answers/PassagePreview.tsx'
-import { citationPreview, citationTooltip } from '../answers/passage-preview.ts'
+import { citationTooltip } from '../answers/passage-preview.ts'
 import layout from '../kit/layout.module.css'
 import { Spinner } from '../kit/Spinner.tsx'
 import type { Passages } from '../markdown/MarkdownView.tsx'
@@ -22,7 +22,7 @@ import {
   researchStatusText,
 } from '../memory/display/texts.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
-import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
+import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { Elapsed, ResearchProgress } from './ResearchProgress.tsx'
 import styles from './ResearchTurn.module.css'
@@ -30,8 +30,6 @@ import styles from './ResearchTurn.module.css'
 interface AnswerOptions {
   /** Whether a cited passage opens in the preview or on the review page. */
   citationMode: 'preview' | 'navigate'
-  origin: AppView
-  allowOpen?: boolean
   /** As the chat draws its own answers. */
   renderAnswer?: (text: string, passages: Passages) => ReactNode
 }
@@ -117,8 +115,6 @@ export function ResearchAnswer(props: Outcome & AnswerOptions) {
     coverage,
     resultStatus,
     citationMode,
-    origin,
-    allowOpen = true,
     renderAnswer = (text, passages) => <MarkdownText text={text} {...passages} />,
   } = props
   const t = useTranslate()
@@ -128,7 +124,7 @@ export function ResearchAnswer(props: Outcome & AnswerOptions) {
   const open = (citation: Citation | undefined) => {
     if (!citation) return
     if (citationMode === 'preview') setPreview(citation)
-    else useMeetingStore.getState().openReviewAt(citationTarget(citation), origin)
+    else useMeetingStore.getState().openReviewAt(citationTarget(citation))
   }
   const searched = coverageMessage(coverage, resultStatus)
   return (
@@ -140,21 +136,9 @@ export function ResearchAnswer(props: Outcome & AnswerOptions) {
           return citation && citationTooltip(citation, lang)
         },
       })}
-      <CitationRow
-        citations={citations}
-        order={passageKeysInOrder(answer)}
-        origin={origin}
-        onPreview={open}
-      />
+      <CitationRow citations={citations} order={passageKeysInOrder(answer)} onOpen={open} />
       {searched && <MutedNote>{t(searched.key, searched.params)}</MutedNote>}
-      {preview && (
-        <PassagePreview
-          source={citationPreview(preview)}
-          onClose={() => setPreview(null)}
-          allowOpen={allowOpen}
-          origin={origin}
-        />
-      )}
+      {preview && <PassagePreview source={preview} onClose={() => setPreview(null)} />}
     </>
   )
 }

@@ -143,10 +143,11 @@ interface Actions extends Setters {
   refreshNeedsSpeakers: () => Promise<void>
 
   setCurrentView: (view: AppView) => void
-  openMeetingReview: (meetingId: string, fromView: AppView) => void
-  openReviewAt: (focus: ReviewFocus, fromView: AppView) => void
-  openPerson: (entityId: string, fromView: AppView) => void
-  openProject: (projectId: string, fromView: AppView) => void
+  /** "Back" leads from these to `fromView`, by default the view that shows now. */
+  openMeetingReview: (meetingId: string, fromView?: AppView) => void
+  openReviewAt: (focus: ReviewFocus, fromView?: AppView) => void
+  openPerson: (entityId: string, fromView?: AppView) => void
+  openProject: (projectId: string, fromView?: AppView) => void
   openNote: (noteId: string) => void
   openDictation: (tab?: string) => void
 }
@@ -164,7 +165,7 @@ const RETURN_VIEWS = {
 function returnViewsAfter(
   fields: Fields,
   page: keyof typeof RETURN_VIEWS,
-  fromView: AppView,
+  fromView = fields.currentView,
 ): Partial<Fields> {
   if (fromView === page) return {}
   const own = RETURN_VIEWS[page]

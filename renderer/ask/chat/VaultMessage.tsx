@@ -46,7 +46,6 @@ export const VaultMessage = memo(function VaultMessage({
           marker={message.research}
           content={message.content}
           citationMode="navigate"
-          origin="vault"
           renderAnswer={(answer, passages) => (
             <MarkdownView source={answer} className={styles.text} {...passages} />
           )}
@@ -101,7 +100,7 @@ function CitedAnswer({
   for (const citation of citations)
     sources.set(citation.key, {
       title: citationTooltip(citation, lang),
-      open: () => openReviewAt(citationTarget(citation), 'vault'),
+      open: () => openReviewAt(citationTarget(citation)),
     })
   for (const { key, title, noteId } of noteCitations)
     sources.set(key, { title: t('vault.noteCitation', { title }), open: () => openNote(noteId) })
@@ -124,7 +123,7 @@ function CitedAnswer({
           ))}
         </div>
       )}
-      <CitationRow citations={citations} order={passageKeysInOrder(text)} origin="vault" />
+      <CitationRow citations={citations} order={passageKeysInOrder(text)} />
       {searched && <MutedNote>{t(searched.key, searched.params)}</MutedNote>}
     </>
   )

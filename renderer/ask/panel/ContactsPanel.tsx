@@ -17,8 +17,8 @@ import { SearchField } from '../../kit/SearchField.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
+import { openContact } from '../../store/navigation.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { openContact } from '../navigation.ts'
 import styles from './ContactsPanel.module.css'
 
 const NO_STORE = emptyVaultStore()

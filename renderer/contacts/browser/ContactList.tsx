@@ -7,6 +7,7 @@ import layout from '../../kit/layout.module.css'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { TextLink } from '../../memory/display/Links.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
+import { openEntity, openMeeting } from '../../store/navigation.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
 import { EntityAvatar, groupText } from '../EntityAvatar.tsx'
@@ -16,16 +17,13 @@ import styles from './VaultBrowser.module.css'
 const ROW_HEIGHT = 64
 const kinds = ['person', 'org', 'tool'] as const
 
-interface Openers {
-  onOpenEntity: (entityId: string) => void
-  onOpenMeeting: (meetingId: string) => void
-}
-
 export function ContactList({
   contacts,
   overviews,
-  ...openers
-}: Openers & { contacts: Contact[]; overviews: ReadonlyMap<string, EntityOverview> }) {
+}: {
+  contacts: Contact[]
+  overviews: ReadonlyMap<string, EntityOverview>
+}) {
   const t = useTranslate()
   const columns = useMediaQuery('(min-width: 1100px)') ? 2 : 1
   const sections = useMemo(
@@ -62,7 +60,6 @@ export function ContactList({
                   key={contact.entity.id}
                   contact={contact}
                   overview={overviews.get(contact.entity.id)}
-                  {...openers}
                 />
               ))
             }
@@ -73,15 +70,7 @@ export function ContactList({
 }
 
 /** One line until it is opened; a search opens it. */
-export function HiddenContacts({
-  contacts,
-  open,
-  onOpenEntity,
-}: {
-  contacts: EntityOverview[]
-  open: boolean
-  onOpenEntity: (entityId: string) => void
-}) {
+export function HiddenContacts({ contacts, open }: { contacts: EntityOverview[]; open: boolean }) {
   const t = useTranslate()
   if (contacts.length === 0) return null
   return (
@@ -89,7 +78,7 @@ export function HiddenContacts({
       <summary className={styles.heading}>{t('vaultBrowser.hidden', { n: contacts.length })}</summary>
       {contacts.map(({ id, name, subtitle }) => (
         <div key={id} className={layout.wrap}>
-          <TextLink className={layout.strong} onClick={() => onOpenEntity(id)}>
+          <TextLink className={layout.strong} onClick={() => openEntity(id)}>
             {name}
           </TextLink>
           {subtitle && <MutedNote>{subtitle}</MutedNote>}
@@ -102,9 +91,10 @@ export function HiddenContacts({
 function ContactRow({
   contact: { entity, lastMet, meetingCount, isSelf },
   overview,
-  onOpenEntity,
-  onOpenMeeting,
-}: Openers & { contact: Contact; overview: EntityOverview | undefined }) {
+}: {
+  contact: Contact
+  overview: EntityOverview | undefined
+}) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const job = [firstAttribute(entity, 'role'), firstAttribute(entity, 'org', 'organization')]
@@ -118,7 +108,7 @@ function ContactRow({
         className={styles.open}
         aria-label={entity.name}
         aria-description={subtitle || undefined}
-        onClick={() => onOpenEntity(entity.id)}
+        onClick={() => openEntity(entity.id)}
       >
         <EntityAvatar entity={entity} initials={false} />
         <span className={styles.about}>
@@ -136,7 +126,7 @@ function ContactRow({
             className={styles.lastMet}
             aria-label={t('person.openMeeting')}
             title={lastMet.meeting.title}
-            onClick={() => onOpenMeeting(lastMet.meeting.id)}
+            onClick={() => openMeeting(lastMet.meeting.id)}
           >
             {formatRelativeDay(lastMet.meeting.date, lang, t)}
           </TextLink>

@@ -10,6 +10,7 @@ import { SearchField } from '../../kit/SearchField.tsx'
 import { SegmentedControl } from '../../kit/SegmentedControl.tsx'
 import { Page, scrollToTop } from '../../memory/display/Page.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
+import { openEntity, openMeeting } from '../../store/navigation.ts'
 import { useVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { type ContactSort, contactRows } from '../model/contact-rows.ts'
@@ -22,8 +23,6 @@ import styles from './VaultBrowser.module.css'
 const VaultGraph = lazy(async () => ({ default: (await import('../graph/VaultGraph.tsx')).VaultGraph }))
 
 interface VaultBrowserProps {
-  onOpenEntity: (entityId: string) => void
-  onOpenMeeting: (meetingId: string) => void
   onAdd: () => void
   onReviewDuplicates: () => void
 }
@@ -37,13 +36,7 @@ export function VaultBrowser(props: VaultBrowserProps) {
   return <FailedState text={t('vaultBrowser.loadFailed')} onRetry={() => void refetch()} />
 }
 
-function Contacts({
-  store,
-  onOpenEntity,
-  onOpenMeeting,
-  onAdd,
-  onReviewDuplicates,
-}: VaultBrowserProps & { store: VaultStore }) {
+function Contacts({ store, onAdd, onReviewDuplicates }: VaultBrowserProps & { store: VaultStore }) {
   const t = useTranslate()
   const meetings = useMeetingStore(state => state.meetings)
   const [initial] = useState(initialBrowserState)
@@ -84,18 +77,8 @@ function Contacts({
     if (view === 'list')
       return (
         <>
-          <ContactList
-            contacts={shown}
-            overviews={overviews}
-            onOpenEntity={onOpenEntity}
-            onOpenMeeting={onOpenMeeting}
-          />
-          <HiddenContacts
-            key={String(search !== '')}
-            contacts={hidden}
-            open={search !== ''}
-            onOpenEntity={onOpenEntity}
-          />
+          <ContactList contacts={shown} overviews={overviews} />
+          <HiddenContacts key={String(search !== '')} contacts={hidden} open={search !== ''} />
         </>
       )
     return (
@@ -105,8 +88,8 @@ function Contacts({
             embedded
             store={store}
             meetings={meetings}
-            onSelect={onOpenEntity}
-            onSelectMeeting={onOpenMeeting}
+            onSelect={openEntity}
+            onSelectMeeting={openMeeting}
           />
         </Suspense>
       </div>

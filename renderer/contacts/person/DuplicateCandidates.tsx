@@ -8,17 +8,16 @@ import { changeUndoably } from '../../memory/client/query.ts'
 import { TextLink } from '../../memory/display/Links.tsx'
 import { MemorySection } from '../../memory/display/Sections.tsx'
 import styles from '../../memory/person/person.module.css'
+import { openEntity } from '../../store/navigation.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { saveVaultEdit } from '../vault-edit.ts'
 
 export function DuplicateCandidates({
   entityId,
   candidates,
-  onOpenEntity,
 }: {
   entityId: string
   candidates: DuplicatePair[]
-  onOpenEntity: (entityId: string) => void
 }) {
   const t = useTranslate()
   const [busy, run] = useBusy()
@@ -39,7 +38,7 @@ export function DuplicateCandidates({
         return (
           <div key={otherId} className={layout.wrap}>
             <div className={styles.duplicate}>
-              <TextLink className={layout.strong} onClick={() => onOpenEntity(otherId)}>
+              <TextLink className={layout.strong} onClick={() => openEntity(otherId)}>
                 {otherName}
               </TextLink>
               <p className={layout.meta}>{[otherRole, ...reasons].filter(Boolean).join(' · ')}</p>

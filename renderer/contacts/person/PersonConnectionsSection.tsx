@@ -15,6 +15,7 @@ import { showUndoToast } from '../../kit/toast.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { TextLink } from '../../memory/display/Links.tsx'
 import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
+import { openEntity, openMeeting } from '../../store/navigation.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
 import { shownTitle } from '../../texts/shown-title.ts'
@@ -30,16 +31,12 @@ interface PersonConnectionsSectionProps {
   insights: ContactInsights
   /** Its relationships have a section of their own, where they are edited. */
   detail: EntityDetail | null
-  onOpenEntity: (entityId: string) => void
-  onOpenMeeting: (meetingId: string) => void
 }
 
 export function PersonConnectionsSection({
   store,
   insights: { entity, relatedPeople, timeline },
   detail,
-  onOpenEntity,
-  onOpenMeeting,
 }: PersonConnectionsSectionProps) {
   const t = useTranslate()
   const { lang } = useLanguage()
@@ -77,7 +74,7 @@ export function PersonConnectionsSection({
                 <EntityAvatar entity={other} />
                 <div className={layout.list}>
                   <div>
-                    <TextLink className={layout.strong} onClick={() => onOpenEntity(other.id)}>
+                    <TextLink className={layout.strong} onClick={() => openEntity(other.id)}>
                       {other.name}
                     </TextLink>
                     <MutedNote>
@@ -89,7 +86,7 @@ export function PersonConnectionsSection({
                       {sharedMeetings
                         .filter(({ meeting }) => attended.has(meeting.id))
                         .map(({ meeting }) => (
-                          <Chip key={meeting.id} onClick={() => onOpenMeeting(meeting.id)}>
+                          <Chip key={meeting.id} onClick={() => openMeeting(meeting.id)}>
                             {shownTitle(meeting.title)} · {formatRelativeDay(meeting.date, lang, t)}
                           </Chip>
                         ))}
@@ -110,7 +107,7 @@ export function PersonConnectionsSection({
       )}
       {alsoRelated.map(({ id, name, reason }) => (
         <div key={id} className={layout.wrap}>
-          <TextLink className={layout.strong} onClick={() => onOpenEntity(id)}>
+          <TextLink className={layout.strong} onClick={() => openEntity(id)}>
             {name}
           </TextLink>
           <MutedNote>{reason}</MutedNote>

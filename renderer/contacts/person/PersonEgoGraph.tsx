@@ -2,6 +2,7 @@ import { useDeferredValue, useMemo } from 'react'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { EgoGraph } from '../../kit/ego-graph/EgoGraph.tsx'
+import { openEntity, openMeeting } from '../../store/navigation.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { buildVaultGraph } from '../model/build-graph.ts'
 import { findGraphNode } from '../model/graph.ts'
@@ -11,17 +12,9 @@ interface PersonEgoGraphProps {
   store: VaultStore
   meetings: MeetingIndexEntry[]
   rootId: string
-  onOpenEntity: (entityId: string) => void
-  onOpenMeeting: (meetingId: string) => void
 }
 
-export function PersonEgoGraph({
-  store,
-  meetings,
-  rootId,
-  onOpenEntity,
-  onOpenMeeting,
-}: PersonEgoGraphProps) {
+export function PersonEgoGraph({ store, meetings, rootId }: PersonEgoGraphProps) {
   const t = useTranslate()
   // it stands at the end of the page, which needn't wait for it
   const source = useDeferredValue<VaultStore | null>(store, null)
@@ -46,7 +39,7 @@ export function PersonEgoGraph({
 
   const open = (id: string, kind: string) => {
     const sourceId = neighbors.find(neighbor => neighbor.id === id)?.sourceId
-    if (sourceId) (kind === 'meeting' ? onOpenMeeting : onOpenEntity)(sourceId)
+    if (sourceId) (kind === 'meeting' ? openMeeting : openEntity)(sourceId)
   }
   return (
     <EgoGraph

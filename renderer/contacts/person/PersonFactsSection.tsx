@@ -6,6 +6,7 @@ import { VirtualList } from '../../kit/VirtualList.tsx'
 import { TextLink } from '../../memory/display/Links.tsx'
 import { MemorySection, SectionLabel } from '../../memory/display/Sections.tsx'
 import { MemoryItemList } from '../../memory/lists/MemoryItemList.tsx'
+import { openMeeting } from '../../store/navigation.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { sortBy } from '../model/text-order.ts'
@@ -15,12 +16,10 @@ import styles from './PersonPage.module.css'
 export function PersonFactsSection({
   insights: { entity, facts },
   items,
-  onOpenMeeting,
 }: {
   insights: ContactInsights
   /** What the memory holds, which are the store's facts with more about them. */
   items?: MemoryItem[]
-  onOpenMeeting: (meetingId: string) => void
 }) {
   const t = useTranslate()
   const fieldLabels = {
@@ -59,7 +58,7 @@ export function PersonFactsSection({
       help={t('person.factsHumanHelp')}
       empty={isEmpty && t(items ? 'memory.person.factsEmpty' : 'person.factsEmpty')}
     >
-      {learned && learned.length > 0 && <MemoryItemList items={learned} origin="person" />}
+      {learned && learned.length > 0 && <MemoryItemList items={learned} />}
       {!items && facts.length > 0 && (
         <div className={styles.longList}>
           <VirtualList
@@ -81,7 +80,7 @@ export function PersonFactsSection({
                     <TextLink
                       className={layout.meta}
                       aria-label={t('person.openSourceMeeting')}
-                      onClick={() => onOpenMeeting(sourceMeeting.id)}
+                      onClick={() => openMeeting(sourceMeeting.id)}
                     >
                       {t('person.factSource')} {sourceMeeting.title}
                     </TextLink>

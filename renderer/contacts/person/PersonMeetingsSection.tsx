@@ -9,6 +9,7 @@ import { classNames } from '../../kit/class-names.ts'
 import layout from '../../kit/layout.module.css'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
+import { openMeeting } from '../../store/navigation.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
 import { shownTitle } from '../../texts/shown-title.ts'
@@ -24,11 +25,7 @@ interface MeetingsProps {
   meetings: MeetingIndexEntry[]
 }
 
-interface PersonMeetingsSectionProps extends MeetingsProps {
-  onOpenMeeting: (meetingId: string) => void
-}
-
-export function PersonMeetingsSection({ onOpenMeeting, ...data }: PersonMeetingsSectionProps) {
+export function PersonMeetingsSection(data: MeetingsProps) {
   const t = useTranslate()
   const [editing, setEditing] = useState(false)
   const { timeline, entity } = data.insights
@@ -49,7 +46,7 @@ export function PersonMeetingsSection({ onOpenMeeting, ...data }: PersonMeetings
       {timeline.length > 0 && (
         <div className={styles.longList}>
           <VirtualList items={timeline} itemKey={({ meeting }) => meeting.id} height={52} overscan={2}>
-            {({ meeting }) => <MeetingRow meeting={meeting} onOpen={() => onOpenMeeting(meeting.id)} />}
+            {({ meeting }) => <MeetingRow meeting={meeting} />}
           </VirtualList>
         </div>
       )}
@@ -92,7 +89,7 @@ function MeetingLinks({ store, insights: { entity, timeline }, meetings }: Meeti
 }
 
 /** Reads its own summary, so that a person with a thousand meetings costs only the visible ones. */
-function MeetingRow({ meeting, onOpen }: { meeting: MeetingIndexEntry; onOpen: () => void }) {
+function MeetingRow({ meeting }: { meeting: MeetingIndexEntry }) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const id = useId()
@@ -111,7 +108,7 @@ function MeetingRow({ meeting, onOpen }: { meeting: MeetingIndexEntry; onOpen: (
       className={`${layout.opener} ${styles.meeting}`}
       aria-label={t('person.openMeeting')}
       aria-describedby={id}
-      onClick={onOpen}
+      onClick={() => openMeeting(meeting.id)}
     >
       <span id={id} className={layout.row}>
         <span className={classNames(layout.oneLine, layout.strong)}>{shownTitle(meeting.title)}</span>

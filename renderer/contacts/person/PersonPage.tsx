@@ -6,22 +6,21 @@ import { MemoryApi } from '../../memory/client/api.ts'
 import { changeMemory } from '../../memory/client/query.ts'
 import { BackButton } from '../../memory/display/Links.tsx'
 import { Page } from '../../memory/display/Page.tsx'
+import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
+import { goBackTo } from '../browser/browser-state.ts'
 import { PersonIdentityCard } from './PersonIdentityCard.tsx'
 import styles from './PersonPage.module.css'
 import { PersonSections } from './PersonSections.tsx'
 import { usePerson } from './use-person.ts'
 
-interface PersonPageProps {
-  /** May be a former id of a merged entity. */
-  entityId: string
-  onBack: () => void
-  onOpenMeeting: (meetingId: string) => void
-  onOpenEntity: (entityId: string) => void
-}
+const goBack = () => goBackTo(useMeetingStore.getState().entityReturnView)
 
-/** Everything about one person, organisation or tool, from the identity store and from the memory. */
-export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
+/**
+ * Everything about one person, organisation or tool, from the identity store and from the memory. The id may be a former
+ * one of a merged entity.
+ */
+export function PersonPage({ entityId }: { entityId: string }) {
   const t = useTranslate()
   const { vault, memory, isLoading, person, detail, memoryFailed } = usePerson(entityId)
 
@@ -33,7 +32,7 @@ export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
       <FailedState onRetry={() => void memory.refetch()} />
     ) : (
       <EmptyState icon={UserX} text={t('person.notFound')}>
-        <Button variant="secondary" onClick={onBack}>
+        <Button variant="secondary" onClick={goBack}>
           {t('common.back')}
         </Button>
       </EmptyState>
@@ -43,7 +42,7 @@ export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
   const { id } = person.insights.entity
   return (
     <Page>
-      <BackButton onClick={onBack} />
+      <BackButton onClick={goBack} />
       <div key={id} className={styles.columns}>
         <PersonIdentityCard {...person} detail={detail} />
         <div className={layout.stack}>
@@ -56,13 +55,7 @@ export function PersonPage({ entityId, onBack, ...openers }: PersonPageProps) {
             </div>
           )}
           {memoryFailed && <FailedState onRetry={() => void memory.refetch()} />}
-          <PersonSections
-            {...person}
-            {...openers}
-            detail={detail}
-            memoryFailed={memoryFailed}
-            onRemoved={onBack}
-          />
+          <PersonSections {...person} detail={detail} memoryFailed={memoryFailed} onRemoved={goBack} />
         </div>
       </div>
     </Page>

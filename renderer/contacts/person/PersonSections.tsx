@@ -32,22 +32,12 @@ interface PersonSectionsProps {
   /** What the memory knows. Without it the identity store alone is shown. */
   detail: EntityDetail | null
   memoryFailed: boolean
-  onOpenEntity: (entityId: string) => void
-  onOpenMeeting: (meetingId: string) => void
   /** The contact was deleted for good. */
   onRemoved: () => void
 }
 
 /** What waits for the user comes first, what is seldom read is folded, and the deletion stands last. */
-export function PersonSections({
-  store,
-  insights,
-  detail,
-  memoryFailed,
-  onOpenEntity,
-  onOpenMeeting,
-  onRemoved,
-}: PersonSectionsProps) {
+export function PersonSections({ store, insights, detail, memoryFailed, onRemoved }: PersonSectionsProps) {
   const t = useTranslate()
   const meetings = useMeetingStore(state => state.meetings)
   const [fromNote, setFromNote] = useState<MemoryProposal | null>(null)
@@ -56,17 +46,10 @@ export function PersonSections({
   const proposals = detail?.pendingProposals ?? []
   const pending = proposals.filter(proposal => proposal.id !== fromNote?.id)
   const noted = proposals.find(proposal => proposal.id === fromNote?.id) ?? fromNote
-  const openers = { onOpenEntity, onOpenMeeting }
   return (
     <>
       <PendingProposals title={t('memory.person.pending')} proposals={pending} />
-      {detail && (
-        <DuplicateCandidates
-          entityId={id}
-          candidates={detail.duplicateCandidates}
-          onOpenEntity={onOpenEntity}
-        />
-      )}
+      {detail && <DuplicateCandidates entityId={id} candidates={detail.duplicateCandidates} />}
       <div className={layout.sheet}>
         {detail && (
           <MemorySection
@@ -81,45 +64,34 @@ export function PersonSections({
             title={t('memory.person.commitments')}
             empty={detail.commitments.length === 0 && t('memory.person.commitmentsEmpty')}
           >
-            {detail.commitments.length > 0 && <CommitmentList items={detail.commitments} origin="person" />}
+            {detail.commitments.length > 0 && <CommitmentList items={detail.commitments} />}
           </MemorySection>
         )}
         {detail && <NoteComposer entityId={id} name={name} onProposal={setFromNote} />}
         {noted && <ProposalCard key={noted.id} proposal={noted} />}
         {!detail && !memoryFailed && <PersonContextBox entity={entity} />}
-        <PersonFactsSection insights={insights} items={detail?.items} onOpenMeeting={onOpenMeeting} />
+        <PersonFactsSection insights={insights} items={detail?.items} />
         {detail && (
           <>
-            <Relationships
-              relations={detail.relations}
-              entityId={id}
-              name={name}
-              onOpenEntity={onOpenEntity}
-            />
+            <Relationships relations={detail.relations} entityId={id} name={name} />
             <Employments
               title={t(entity.kind === 'org' ? 'vault.people' : 'memory.person.workHistory')}
               relations={detail.relations}
               entityId={id}
-              onOpenEntity={onOpenEntity}
             />
             <EntityProjects projects={detail.projects} />
           </>
         )}
-        <PersonMeetingsSection
-          store={store}
-          insights={insights}
-          meetings={meetings}
-          onOpenMeeting={onOpenMeeting}
-        />
+        <PersonMeetingsSection store={store} insights={insights} meetings={meetings} />
         {detail && <EntityNotes notes={detail.notes} name={name} />}
         <NoteMentions entityId={id} except={detail?.notes} />
         <FoldedSection title={t('person.localGraphTitle')}>
-          <PersonEgoGraph store={store} meetings={meetings} rootId={id} {...openers} />
-          <PersonConnectionsSection store={store} insights={insights} detail={detail} {...openers} />
+          <PersonEgoGraph store={store} meetings={meetings} rootId={id} />
+          <PersonConnectionsSection store={store} insights={insights} detail={detail} />
         </FoldedSection>
         {detail && (
           <FoldedSection title={t('memory.person.timeline')}>
-            <EntityTimeline entityId={id} origin="person" />
+            <EntityTimeline entityId={id} />
           </FoldedSection>
         )}
         {detail && <ChangeHistory changes={detail.changes} history={detail.history} />}

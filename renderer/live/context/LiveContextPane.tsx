@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { HistoryPassage } from '../../../common/answers/citations.ts'
 import type { MeetingBriefing } from '../../../common/memory/live.ts'
 import { PassagePreview } from '../../answers/PassagePreview.tsx'
-import { citationPreview, dotted, passageCitation } from '../../answers/passage-preview.ts'
+import { dotted, passageCitation } from '../../answers/passage-preview.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
@@ -98,9 +98,7 @@ function RelatedPassages({ passages }: { passages: HistoryPassage[] }) {
           <p className={styles.passage}>{passage.text}</p>
         </div>
       ))}
-      {preview && (
-        <PassagePreview source={citationPreview(passageCitation(preview))} onClose={() => setPreview(null)} />
-      )}
+      {preview && <PassagePreview source={passageCitation(preview)} onClose={() => setPreview(null)} />}
     </MemorySection>
   )
 }

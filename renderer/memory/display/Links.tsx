@@ -7,7 +7,7 @@ import { classNames } from '../../kit/class-names.ts'
 import { linkClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
-import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
+import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatShortDate } from '../../texts/short-date.ts'
 import { MemoryApi } from '../client/api.ts'
@@ -32,13 +32,13 @@ export function useShortDate(): (date: string | null | undefined) => string {
 }
 
 /** Opens the meeting at the quoted line. */
-export function EvidenceLink({ evidence, origin }: { evidence: EvidenceRef | undefined; origin: AppView }) {
+export function EvidenceLink({ evidence }: { evidence: EvidenceRef | undefined }) {
   const t = useTranslate()
   const shortDate = useShortDate()
   const target = citationTargetOrNull(evidence)
   if (!target) return null
   return (
-    <TextLink title={evidence?.quote} onClick={() => useMeetingStore.getState().openReviewAt(target, origin)}>
+    <TextLink title={evidence?.quote} onClick={() => useMeetingStore.getState().openReviewAt(target)}>
       {t('memory.common.fromMeeting', { date: shortDate(evidence?.meetingDate) })}
     </TextLink>
   )

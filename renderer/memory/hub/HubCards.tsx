@@ -3,11 +3,11 @@ import type { MemoryItem } from '../../../common/memory/records.ts'
 import type { MemoryHub } from '../../../common/memory/views.ts'
 import layout from '../../kit/layout.module.css'
 import { useMeetingStore } from '../../store/meeting-store.ts'
+import { openEntity } from '../../store/navigation.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { TextLink, UndoButton } from '../display/Links.tsx'
 import { MemorySection } from '../display/Sections.tsx'
 import { CommitmentLine } from '../lists/CommitmentLine.tsx'
-import { openEntity } from '../open-entity.ts'
 import { changeText, counterpartText } from './hub-texts.ts'
 import styles from './MemoryHubStrip.module.css'
 
@@ -20,7 +20,7 @@ export function HubCards({
 }) {
   const t = useTranslate()
   const openContacts = () => useMeetingStore.getState().setCurrentView('vault-browser')
-  const open = (id: string | null) => (id ? openEntity(id, 'home') : openContacts())
+  const open = (id: string | null) => (id ? openEntity(id) : openContacts())
   return (
     <div className={styles.cards}>
       <HubCard

@@ -85,12 +85,12 @@ function HubChips({ hub: { recentPeople, activeProjects, recentResearch } }: { h
   return (
     <div className={layout.wrap}>
       {recentPeople.map(({ id, name, relationSummary, subtitle }) => (
-        <Chip key={id} title={relationSummary || subtitle || name} onClick={() => openPerson(id, 'home')}>
+        <Chip key={id} title={relationSummary || subtitle || name} onClick={() => openPerson(id)}>
           {name}
         </Chip>
       ))}
       {activeProjects.map(({ id, name }) => (
-        <Chip key={id} tone="accent" icon={Folder} onClick={() => openProject(id, 'home')}>
+        <Chip key={id} tone="accent" icon={Folder} onClick={() => openProject(id)}>
           {name}
         </Chip>
       ))}

@@ -3,7 +3,6 @@ import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import { Button } from '../../kit/Button.tsx'
 import layout from '../../kit/layout.module.css'
-import type { AppView } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeUndoably } from '../client/query.ts'
@@ -12,8 +11,7 @@ import { EvidenceLink } from '../display/Links.tsx'
 import { CommitmentLine, isSettled } from './CommitmentLine.tsx'
 import styles from './lists.module.css'
 
-/** `origin` is the view that a source meeting returns to. */
-export function CommitmentList({ items, origin }: { items: readonly MemoryItem[]; origin: AppView }) {
+export function CommitmentList({ items }: { items: readonly MemoryItem[] }) {
   const t = useTranslate()
   return (
     <ul className={layout.list}>
@@ -21,7 +19,7 @@ export function CommitmentList({ items, origin }: { items: readonly MemoryItem[]
         <li key={item.id} className={layout.row}>
           <span className={styles.dot} data-state={item.commitmentState ?? 'open'} />
           <CommitmentLine text={item.statement} commitment={item}>
-            <EvidenceLink evidence={item.evidence.find(each => each.meetingId)} origin={origin} />
+            <EvidenceLink evidence={item.evidence.find(each => each.meetingId)} />
             <OriginBadge origin={item.origin} />
           </CommitmentLine>
           {!isSettled(item) && (

@@ -1,23 +1,17 @@
 import { TriangleAlert } from 'lucide-react'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import layout from '../../kit/layout.module.css'
-import type { AppView } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { MutedNote, SectionLabel } from '../display/Sections.tsx'
 import { groupItemsByKind } from './item-order.ts'
 import styles from './lists.module.css'
 import { MemoryItemRow } from './MemoryItemRow.tsx'
 
-interface MemoryItemListProps {
-  items: readonly MemoryItem[]
-  origin: AppView
-}
-
-export function MemoryItemList({ items, origin }: MemoryItemListProps) {
+export function MemoryItemList({ items }: { items: readonly MemoryItem[] }) {
   const t = useTranslate()
   const groups = groupItemsByKind(items)
   if (groups.length === 0) return <MutedNote>{t('memory.person.factsEmpty')}</MutedNote>
-  const row = (item: MemoryItem) => <MemoryItemRow key={item.id} item={item} origin={origin} />
+  const row = (item: MemoryItem) => <MemoryItemRow key={item.id} item={item} />
   return (
     <div className={layout.stack}>
       {groups.map(({ kind, rows }) => (

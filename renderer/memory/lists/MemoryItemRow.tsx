@@ -7,7 +7,6 @@ import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { useBusy } from '../../kit/busy.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
-import type { AppView } from '../../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeMemory, changeUndoably } from '../client/query.ts'
@@ -17,7 +16,7 @@ import { useValidityRangeText } from '../display/texts.ts'
 import { WordingEditor } from './WordingEditor.tsx'
 
 /** One thing that the memory holds, and the ways to correct it. */
-export function MemoryItemRow({ item, origin }: { item: MemoryItem; origin: AppView }) {
+export function MemoryItemRow({ item }: { item: MemoryItem }) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const validity = useValidityRangeText()(item.validFrom, item.validTo, lang)
@@ -57,7 +56,7 @@ export function MemoryItemRow({ item, origin }: { item: MemoryItem; origin: AppV
         <div className={layout.meta}>
           <OriginBadge origin={item.sticky ? 'user_stated' : item.origin} />
           {validity && <span>{validity}</span>}
-          <EvidenceLink evidence={evidence} origin={origin} />
+          <EvidenceLink evidence={evidence} />
           {evidence?.noteId && !evidence.meetingId && <span>{t('memory.common.fromNote')}</span>}
         </div>
       </div>

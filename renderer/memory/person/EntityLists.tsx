@@ -12,11 +12,10 @@ import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
 import { FoldedSection, MemorySection, MutedNote } from '../display/Sections.tsx'
 import { changeText } from '../hub/hub-texts.ts'
 
-const openProject = (id: string) => useMeetingStore.getState().openProject(id, 'person')
-
 export function EntityProjects({ projects }: { projects: EntityProject[] }) {
   const t = useTranslate()
   const shortDate = useShortDate()
+  const { openProject } = useMeetingStore.getState()
   if (projects.length === 0) return null
   return (
     <MemorySection title={t('memory.person.projects')}>

@@ -14,7 +14,7 @@ import { ITEM_KINDS } from '../../../common/memory/records.ts'
 import type { TimelineEvent } from '../../../common/memory/views.ts'
 import { Button } from '../../kit/Button.tsx'
 import layout from '../../kit/layout.module.css'
-import { type AppView, useMeetingStore } from '../../store/meeting-store.ts'
+import { useMeetingStore } from '../../store/meeting-store.ts'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { useMemoryQuery } from '../client/query.ts'
 import { TextLink, UndoButton, useShortDate } from '../display/Links.tsx'
@@ -36,15 +36,7 @@ const marks: Record<TimelineEvent['kind'], LucideIcon> = {
 }
 
 /** One page of events, which renders the next one when the user asks for more. */
-export function EntityTimeline({
-  entityId,
-  origin,
-  cursor,
-}: {
-  entityId: string
-  origin: AppView
-  cursor?: string
-}) {
+export function EntityTimeline({ entityId, cursor }: { entityId: string; cursor?: string }) {
   const t = useTranslate()
   const query = useMemoryQuery(['timeline', entityId, cursor], memory =>
     memory.timeline({ entityId, cursor, limit: PAGE_SIZE }),
@@ -56,11 +48,11 @@ export function EntityTimeline({
         <>
           {events.length === 0 && !cursor && <MutedNote>{t('memory.person.timelineEmpty')}</MutedNote>}
           {events.map((event, i) => (
-            <EventRow key={i} event={event} origin={origin} />
+            <EventRow key={i} event={event} />
           ))}
           {nextCursor &&
             (showsMore ? (
-              <EntityTimeline entityId={entityId} origin={origin} cursor={nextCursor} />
+              <EntityTimeline entityId={entityId} cursor={nextCursor} />
             ) : (
               <Button variant="ghost" size="sm" onClick={() => setShowsMore(true)}>
                 {t('memory.person.loadMore')}
@@ -74,19 +66,15 @@ export function EntityTimeline({
 
 function EventRow({
   event: { kind, title, detail, at, meetingId, evidence, undoToken = null },
-  origin,
 }: {
   event: TimelineEvent
-  origin: AppView
 }) {
   const t = useTranslate()
   const shortDate = useShortDate()
   const { openReviewAt, openMeetingReview } = useMeetingStore.getState()
   const Mark = marks[kind] ?? marks.item
   const target = citationTargetOrNull(evidence)
-  const open = target
-    ? () => openReviewAt(target, origin)
-    : meetingId && (() => openMeetingReview(meetingId, origin))
+  const open = target ? () => openReviewAt(target) : meetingId && (() => openMeetingReview(meetingId))
   const text = kind === 'user_edit' ? hubChangeText(title, t) : title
   return (
     <div className={layout.row}>

@@ -8,6 +8,7 @@ import { Chip, Tag } from '../../kit/Chip.tsx'
 import { classNames } from '../../kit/class-names.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
+import { openEntity } from '../../store/navigation.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeUndoably } from '../client/query.ts'
@@ -21,7 +22,6 @@ import { relationWords } from './relation-words.ts'
 interface RelationsProps {
   relations: MemoryRelation[]
   entityId: string
-  onOpenEntity: (entityId: string) => void
 }
 
 /** Every relation but employment, which has its own section. */
@@ -83,7 +83,6 @@ export function Employments({ title, ...props }: RelationsProps & { title: strin
 function RelationRow({
   relation,
   entityId,
-  onOpenEntity,
 }: Omit<RelationsProps, 'relations'> & { relation: MemoryRelation }) {
   const t = useTranslate()
   const { lang } = useLanguage()
@@ -112,7 +111,7 @@ function RelationRow({
           >
             {words}
           </Chip>
-          <TextLink className={layout.strong} onClick={() => onOpenEntity(otherId)}>
+          <TextLink className={layout.strong} onClick={() => openEntity(otherId)}>
             {other}
           </TextLink>
           {role && <MutedNote>{role}</MutedNote>}

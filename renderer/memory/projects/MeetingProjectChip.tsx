@@ -30,11 +30,7 @@ export function MeetingProjectChip({ meetingId }: { meetingId: string }) {
   return (
     <>
       {shown && (
-        <Chip
-          tone="accent"
-          icon={Folder}
-          onClick={() => useMeetingStore.getState().openProject(shown.id, 'review')}
-        >
+        <Chip tone="accent" icon={Folder} onClick={() => useMeetingStore.getState().openProject(shown.id)}>
           {t('memory.projects.chip', { name: shown.name })}
         </Chip>
       )}

@@ -86,7 +86,7 @@ function Project({ project }: { project: ProjectDetail }) {
               title={t('memory.projects.deadlines')}
               empty={due.size === 0 && t('memory.person.commitmentsEmpty')}
             >
-              {due.size > 0 && <CommitmentList items={[...due.values()]} origin="project" />}
+              {due.size > 0 && <CommitmentList items={[...due.values()]} />}
             </MemorySection>
             <ProjectItemRows title={t('memory.projects.prices')} items={project.prices} />
           </div>
@@ -102,7 +102,7 @@ function ProjectItemRows({ title, items }: { title: string; items: MemoryItem[] 
   return (
     <MemorySection title={title} empty={items.length === 0 && t('memory.projects.nothing')}>
       {items.map(item => (
-        <MemoryItemRow key={item.id} item={item} origin="project" />
+        <MemoryItemRow key={item.id} item={item} />
       ))}
     </MemorySection>
   )

@@ -21,7 +21,7 @@ export function ProjectSideColumn({
       <MemorySection title={t('memory.projects.people')} empty={people.length === 0 && nothing}>
         {people.map(({ entityId, name, role, orgName, active }) => (
           <div key={entityId} className={active ? undefined : layout.dimmed}>
-            <TextLink onClick={() => openPerson(entityId, 'project')}>{name}</TextLink>
+            <TextLink onClick={() => openPerson(entityId)}>{name}</TextLink>
             <p className={layout.meta}>{[role, orgName].filter(Boolean).join(' · ')}</p>
           </div>
         ))}
@@ -52,7 +52,7 @@ export function ProjectSideColumn({
               key={meeting.meetingId}
               dir={undefined}
               className={layout.row}
-              onClick={() => openMeetingReview(meeting.meetingId, 'project')}
+              onClick={() => openMeetingReview(meeting.meetingId)}
             >
               {shownTitle(meeting.title)}
               <span className={layout.date}>{shortDate(meeting.date)}</span>

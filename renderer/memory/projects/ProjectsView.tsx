@@ -68,7 +68,7 @@ function CreateProjectForm({ onClose }: { onClose: () => void }) {
   const create = async () => {
     const project = { name: name.trim(), ...(objective.trim() && { objective: objective.trim() }) }
     const result = await run(changeMemory(MemoryApi.createProject(project)))
-    if (result.success) useMeetingStore.getState().openProject(result.data.id, 'projects')
+    if (result.success) useMeetingStore.getState().openProject(result.data.id)
   }
   return (
     <Form className={classNames(layout.fields, styles.create)} onSubmit={create} onCancel={onClose}>
@@ -102,7 +102,7 @@ function ProjectRow({ project }: { project: ProjectOverview }) {
     <button
       type="button"
       className={`${layout.opener} ${styles.project}`}
-      onClick={() => useMeetingStore.getState().openProject(id, 'projects')}
+      onClick={() => useMeetingStore.getState().openProject(id)}
     >
       <span className={styles.mark}>
         <Folder size={16} strokeWidth={1.75} aria-hidden />
