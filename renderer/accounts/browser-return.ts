@@ -1,4 +1,5 @@
-import { useEffect, useRef } from 'react'
+import { useRef } from 'react'
+import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 
 /** Opening the browser takes the focus away and may give it back for a moment. */
 const EARLIEST_RETURN_MS = 10_000
@@ -9,17 +10,11 @@ const EARLIEST_RETURN_MS = 10_000
  */
 export function useBrowserReturn(onReturn: () => void): (started: boolean) => void {
   const startedAt = useRef(0)
-  const latest = useRef(onReturn)
-  latest.current = onReturn
-  useEffect(() => {
-    const onFocus = () => {
-      if (!startedAt.current || Date.now() - startedAt.current < EARLIEST_RETURN_MS) return
-      startedAt.current = 0
-      latest.current()
-    }
-    window.addEventListener('focus', onFocus)
-    return () => window.removeEventListener('focus', onFocus)
-  }, [])
+  useWindowEvent('focus', () => {
+    if (!startedAt.current || Date.now() - startedAt.current < EARLIEST_RETURN_MS) return
+    startedAt.current = 0
+    onReturn()
+  })
   return started => {
     startedAt.current = started ? Date.now() : 0
   }

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
+import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { type AppView, useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import {
@@ -13,7 +14,7 @@ import {
   useMeasured,
 } from '../tours/measure.ts'
 import { isDictationTourDone, markDictationTourDone } from '../tours/progress.ts'
-import { dictationTourEvent, useReplay } from '../tours/replay.ts'
+import { dictationTourEvent } from '../tours/replay.ts'
 import { TourOverlay } from '../tours/TourOverlay.tsx'
 import { useDictationState } from './dictation-state.ts'
 import { holdVariant, useBindingLabel } from './keys/trigger-text.ts'
@@ -44,7 +45,7 @@ export function DictationTour() {
   useEffect(() => {
     if (available && isWelcome && !isDictationTourDone() && !bridge()?.isEphemeralProfile) setActive(true)
   }, [available, isWelcome])
-  useReplay(dictationTourEvent, () => setActive(true))
+  useWindowEvent(dictationTourEvent, () => setActive(true))
   const end = useCallback(() => {
     markDictationTourDone()
     setActive(false)

@@ -3,7 +3,6 @@ import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { readSetting } from '../bridge/setting.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
-import { storeMicId } from '../store/selected-microphone.ts'
 import type { Translate } from '../texts/language.tsx'
 
 type Microphone = Pick<MediaDeviceInfo, 'deviceId' | 'label'>
@@ -14,10 +13,11 @@ let known: Microphone[] = []
 /** The microphones of this computer. The user's choice among them is kept in the settings and in the store. */
 export function useMicrophones(): { microphones: Microphone[]; choose: (id: string) => void } {
   const [microphones, setMicrophones] = useState(known)
+  const { setSelectedMicId } = useMeetingStore.getState()
   useEffect(() => {
     let open = true
     void readSetting('selectedMicId').then(id => {
-      if (open && id && typeof id === 'string') remember(id)
+      if (open && id && typeof id === 'string') setSelectedMicId(id)
     })
     void listMicrophones().then(found => {
       known = found
@@ -28,15 +28,10 @@ export function useMicrophones(): { microphones: Microphone[]; choose: (id: stri
     }
   }, [])
   const choose = (id: string) => {
-    remember(id)
+    setSelectedMicId(id)
     void resultOf(bridge()?.settings.set('selectedMicId', id))
   }
   return { microphones, choose }
-}
-
-function remember(id: string): void {
-  useMeetingStore.getState().setSelectedMicId(id)
-  storeMicId(id)
 }
 
 async function listMicrophones(): Promise<Microphone[]> {

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { IMPORT_REQUEST_EVENT } from '../home/import-request.ts'
+import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { showToast } from '../kit/toast.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -11,20 +12,19 @@ import { FileImportDialog } from './FileImportDialog.tsx'
 /** Always mounted, and unseen until a file is picked: any view may ask for an import. */
 export function ImportMeeting() {
   const [path, setPath] = useState<string | null>(null)
-  useEffect(() => {
+  useWindowEvent(IMPORT_REQUEST_EVENT, async () => {
     // another pick would take the file away from an open import
+    if (path) return
+    const picked = await resultOf(bridge()?.import.pickFile())
+    if (picked.success) setPath(picked.data)
+    else showToast(translateNow('fileImport.importFailed'), 'error')
+  })
+  useEffect(() => {
     if (path)
       return () =>
         void bridge()
           ?.import.releaseFile(path)
           .catch(() => {})
-    const pick = async () => {
-      const picked = await resultOf(bridge()?.import.pickFile())
-      if (picked.success) setPath(picked.data)
-      else showToast(translateNow('fileImport.importFailed'), 'error')
-    }
-    window.addEventListener(IMPORT_REQUEST_EVENT, pick)
-    return () => window.removeEventListener(IMPORT_REQUEST_EVENT, pick)
   }, [path])
 
   async function open(meetingId: string): Promise<void> {

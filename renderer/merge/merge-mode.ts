@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { resetOnAccountChange } from '../bridge/account.ts'
+import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import type { MergedMeeting, MergeProgress } from './merge-meetings.ts'
@@ -34,14 +35,8 @@ const { getState, setState } = useMergeMode
 
 /** For the home screen: the mode begins when it is asked for, and ends when the screen is left. */
 export function useMergeRequests(): boolean {
-  useEffect(() => {
-    const enter = () => !getState().isMerging && setState({ ...OFF, isOn: true })
-    window.addEventListener(MERGE_MODE_EVENT, enter)
-    return () => {
-      window.removeEventListener(MERGE_MODE_EVENT, enter)
-      leaveMergeMode()
-    }
-  }, [])
+  useWindowEvent(MERGE_MODE_EVENT, () => getState().isMerging || setState({ ...OFF, isOn: true }))
+  useEffect(() => leaveMergeMode, [])
   return useMergeMode(mode => mode.isOn)
 }
 

@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { firstAttribute, JOB_ATTRIBUTES } from '../../common/identity/entities.ts'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
 import { hiddenContactNamed } from '../contacts/hidden-contact.ts'
 import { saveVaultEdit } from '../contacts/vault-edit.ts'
 import { isComposing } from '../kit/behaviour/composing.ts'
+import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useVault } from '../store/vault.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
@@ -17,15 +18,11 @@ import type { PaletteItem } from './ranking.ts'
 export function PaletteHost() {
   const t = useTranslate()
   const [open, setOpen] = useState(false)
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 'k' || isComposing(event)) return
-      event.preventDefault()
-      setOpen(true)
-    }
-    window.addEventListener('keydown', onKeyDown)
-    return () => window.removeEventListener('keydown', onKeyDown)
-  }, [])
+  useWindowEvent('keydown', event => {
+    if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 'k' || isComposing(event)) return
+    event.preventDefault()
+    setOpen(true)
+  })
   return (
     <>
       <button type="button" tabIndex={-1} className="for-screen-readers" onClick={() => setOpen(true)}>

@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { isComposing } from '../kit/behaviour/composing.ts'
 import { usePrefersReducedMotion } from '../kit/behaviour/reduced-motion.ts'
+import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { Tag } from '../kit/Chip.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { MutedNote } from '../memory/display/Sections.tsx'
@@ -23,13 +24,9 @@ export function ResearchDrawer() {
   // no update is pushed for a task that was redacted, or that another device changed
   const changeTick = useMemoryStore(store => store.changeTick)
   useEffect(() => void useMemoryStore.getState().loadResearch(), [changeTick])
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented && !isComposing(event)) closeDrawer()
-    }
-    window.addEventListener('keydown', onKeyDown)
-    return () => window.removeEventListener('keydown', onKeyDown)
-  }, [closeDrawer])
+  useWindowEvent('keydown', event => {
+    if (event.key === 'Escape' && !event.defaultPrevented && !isComposing(event)) closeDrawer()
+  })
   useEffect(() => {
     const frame = requestAnimationFrame(() =>
       focused.current?.scrollIntoView({ block: 'nearest', behavior: still ? 'instant' : 'smooth' }),

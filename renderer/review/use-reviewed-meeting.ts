@@ -3,6 +3,7 @@ import { lacksFinalNotes } from '../../common/meeting-notes/final-notes.ts'
 import { isSummaryFinished } from '../../common/summary/summary-text.ts'
 import type { MeetingText } from '../../common/transcript/meeting-text.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { generateMeetingNotes } from './notes-writing.ts'
 import { autoRediarizeMobile } from './reprocess/auto-rediarize.ts'
@@ -23,9 +24,6 @@ export function useReviewedMeeting(meetingId: string | null): {
     if (!meetingId) return
     forgetSummaryError(meetingId)
     const reload = () => void loadReviewMeeting(meetingId)
-    const onUpdated = (event: Event) => {
-      if ((event as CustomEvent<{ id?: string } | null>).detail?.id === meetingId) reload()
-    }
     const pellwyn = bridge()
     const ends = [
       pellwyn?.sync.onRecordings(reload),
@@ -41,14 +39,16 @@ export function useReviewedMeeting(meetingId: string | null): {
         if (event.id === meetingId) reload()
       }),
     ]
-    window.addEventListener('pellwyn:meeting-updated', onUpdated)
     return () => {
-      window.removeEventListener('pellwyn:meeting-updated', onUpdated)
       for (const end of ends) end?.()
       cancelSummaryRefresh()
       void openMeeting(null)
     }
   }, [meetingId])
+
+  useWindowEvent('pellwyn:meeting-updated', ({ detail }) => {
+    if (meetingId && detail?.id === meetingId) void loadReviewMeeting(meetingId)
+  })
 
   // once for each time the page opens: a summary that fails is asked for again by the user, not by every event
   const asked = useRef(false)

@@ -25,20 +25,17 @@ import { ForcedUpdateOverlay } from '../updates/ForcedUpdateOverlay.tsx'
 import { UpdateBanner } from '../updates/UpdateBanner.tsx'
 import styles from './AppRoot.module.css'
 import { EditMenu } from './EditMenu.tsx'
-import { useDictationPauseToggle, useOpenDictationHistory } from './main-window-events.ts'
+import { useMainWindowEvents } from './main-window-events.ts'
 import { usePageFocus } from './page-focus.ts'
-import { useRemovedElsewhere } from './removed-elsewhere.ts'
 import { shouldShowSignIn, useAccount } from './sign-in-gate.ts'
 import { TestBuildBadge } from './TestBuildBadge.tsx'
 import { views } from './views.tsx'
-import { windowKind } from './window-kind.ts'
 
-/** One bundle serves every window; the address tells which one this is. */
+/** One bundle serves every window: the main process opens each small one with a hash of its own. */
 export function AppRoot() {
-  const kind = windowKind(location.hash)
-  if (kind === 'floating') return <FloatingRecordingBar />
-  if (kind === 'camera') return <CameraBubble />
-  if (kind === 'dictation-pill') return <DictationPill />
+  if (location.hash === '#/floating') return <FloatingRecordingBar />
+  if (location.hash === '#/camera') return <CameraBubble />
+  if (location.hash === '#/dictation-pill') return <DictationPill />
   return (
     <>
       <MainWindow />
@@ -51,10 +48,8 @@ export function AppRoot() {
 function MainWindow() {
   const account = useAccount()
   const recordingState = useMeetingStore(store => store.state)
-  useRemovedElsewhere()
   useNoteAutosave()
-  useDictationPauseToggle()
-  useOpenDictationHistory()
+  useMainWindowEvents()
 
   if (!account) return <div className={styles.window} />
   if (shouldShowSignIn(account.signedIn, recordingState)) {

@@ -24,6 +24,7 @@ import { useCompanyStore } from '../company/company-store.ts'
 import { useDictationState } from '../dictation/dictation-state.ts'
 import { requestMeetingImport } from '../home/import-request.ts'
 import { Button } from '../kit/Button.tsx'
+import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { classNames } from '../kit/class-names.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
@@ -180,14 +181,10 @@ function Badge({ count, label, filled = false }: { count: number; label: string;
 }
 
 function useCompanyNews(isMember: boolean): void {
-  useEffect(() => {
-    const { loadMe } = useCompanyStore.getState()
-    void loadMe()
-    // an invitation is accepted in the browser, and colleagues change roles there
-    const askAgain = () => void loadMe(true)
-    window.addEventListener('focus', askAgain)
-    return () => window.removeEventListener('focus', askAgain)
-  }, [])
+  const { loadMe } = useCompanyStore.getState()
+  useEffect(() => void loadMe(), [])
+  // an invitation is accepted in the browser, and colleagues change roles there
+  useWindowEvent('focus', () => loadMe(true))
   useEffect(() => {
     if (!isMember) return
     const { loadNotices } = useCompanyStore.getState()

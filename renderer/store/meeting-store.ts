@@ -5,6 +5,8 @@ import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import type { LineCorrection } from '../../common/transcript/transcript-edit.ts'
 import { onAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { resultOf } from '../bridge/result.ts'
+import { readStored, writeStored } from '../kit/page-storage.ts'
 import {
   addUtterance,
   editLine,
@@ -15,7 +17,6 @@ import {
   type TakeoverTally,
   updateInterimUtterance,
 } from './live-transcript.ts'
-import { storedMicId } from './selected-microphone.ts'
 
 export type AppView =
   | 'home'
@@ -86,6 +87,10 @@ function newMeeting() {
   }
 }
 
+const MICROPHONE_KEY = 'tavrine.selectedMicId'
+/** The microphone chosen last on this computer; "default" follows the system. */
+export const storedMicId = () => readStored(MICROPHONE_KEY) || 'default'
+
 const initial = {
   ...newMeeting(),
   selectedMicId: storedMicId(),
@@ -118,7 +123,6 @@ const SETTERS = {
   setRecordingAudio: 'isRecordingAudio',
   setRecordingScreen: 'isRecordingScreen',
   setScreenCaptureConfig: 'screenCaptureConfig',
-  setSelectedMicId: 'selectedMicId',
   setAudioLevel: 'audioLevel',
   setNotice: 'notice',
   setSoundProblem: 'soundProblem',
@@ -177,6 +181,10 @@ export const useMeetingStore = create(
       })
     return {
       ...(Object.fromEntries(setters) as Setters),
+      setSelectedMicId: (selectedMicId: string) => {
+        writeStored(MICROPHONE_KEY, selectedMicId)
+        set({ selectedMicId })
+      },
       incrementElapsed: () => set(({ elapsedSeconds }) => ({ elapsedSeconds: elapsedSeconds + 1 })),
       setDiarizationHints: ({ expectedSpeakers, inPerson }: Pick<Fields, 'expectedSpeakers' | 'inPerson'>) =>
         set({ expectedSpeakers, inPerson }),
@@ -232,14 +240,11 @@ export const useMeetingStore = create(
         set(newMeeting())
       },
       refreshNeedsSpeakers: async () => {
-        try {
-          const result = await bridge()?.obsidian.getStatus()
-          if (!result?.success || !result.data) return
-          const { connected, needsSpeakers } = result.data
-          set({ needsSpeakers: connected ? (needsSpeakers ?? []) : [] })
-        } catch {
-          // the banner keeps what it knew
-        }
+        const result = await resultOf(bridge()?.obsidian.getStatus())
+        // the banner keeps what it knew
+        if (!result.success || !result.data) return
+        const { connected, needsSpeakers } = result.data
+        set({ needsSpeakers: connected ? (needsSpeakers ?? []) : [] })
       },
 
       setCurrentView: (view: AppView) =>

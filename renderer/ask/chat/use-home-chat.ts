@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { dataForAccount } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
+import { useWindowEvent } from '../../kit/behaviour/window-event.ts'
 import type { Notify } from '../../kit/notice.ts'
 import {
   chooseHomeConversation,
@@ -76,14 +77,11 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
     const restored = await conversationToRestore()
     if (step.current === started) show(restored)
   })
-  const onOpenRequest = useEffectEvent((event: Event) => void open((event as CustomEvent<string>).detail))
+  useWindowEvent(openHomeChatEvent, ({ detail }) => open(detail))
   useEffect(() => {
     void onPageOpen()
-    const listener = (event: Event) => onOpenRequest(event)
-    window.addEventListener(openHomeChatEvent, listener)
     return () => {
       step.current += 1
-      window.removeEventListener(openHomeChatEvent, listener)
     }
   }, [])
 

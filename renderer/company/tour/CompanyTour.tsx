@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import type { MemberMe } from '../../../common/company/identity.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { Button } from '../../kit/Button.tsx'
+import { useWindowEvent } from '../../kit/behaviour/window-event.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import {
@@ -14,7 +15,7 @@ import {
   useMeasured,
 } from '../../tours/measure.ts'
 import { isCompanyTourDue, recordCompanyTourEnd } from '../../tours/progress.ts'
-import { companyTourEvent, useReplay } from '../../tours/replay.ts'
+import { companyTourEvent } from '../../tours/replay.ts'
 import { TourOverlay } from '../../tours/TourOverlay.tsx'
 import { useCompanyMember, useCompanyStore } from '../company-store.ts'
 import { companyStepsFor } from './company-steps.ts'
@@ -40,7 +41,7 @@ function MemberTour({ me }: { me: MemberMe }) {
     }, START_AFTER_MS)
     return () => clearTimeout(timer)
   }, [userId])
-  useReplay(companyTourEvent, () => setIndex(0))
+  useWindowEvent(companyTourEvent, () => setIndex(0))
   return index === null ? null : <CurrentStep me={me} wanted={index} goTo={setIndex} />
 }
 

@@ -1,7 +1,7 @@
 import { isLidClosed } from '../../capture/microphone.ts'
 import { chooseDefaultMic } from '../../capture/microphone-choice.ts'
 import { stopTracks } from '../../capture/system-sound.ts'
-import { storedMicId } from '../../store/selected-microphone.ts'
+import { storedMicId } from '../../store/meeting-store.ts'
 import { buildCaptureGraph, type CaptureGraph, type CaptureSink } from './capture-graph.ts'
 
 function dictationMicConstraints(deviceId: string | null): MediaStreamConstraints {

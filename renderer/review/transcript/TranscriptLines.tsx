@@ -1,8 +1,9 @@
-import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
 import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
 import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
+import { useWindowEvent } from '../../kit/behaviour/window-event.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { shownName } from '../../speakers/shown-name.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -45,7 +46,7 @@ export function TranscriptLines({
   useJump(cited)
 
   /** As text, one line for each. Those that are far from what shows are no part of the page. */
-  const copyLines = useEffectEvent((event: ClipboardEvent) => {
+  useWindowEvent('copy', event => {
     const selection = getSelection()
     if (!list.current || !selection?.rangeCount) return
     const range = selection.getRangeAt(0)
@@ -70,11 +71,6 @@ export function TranscriptLines({
     event.clipboardData?.setData('text/plain', text.join('\n'))
     event.preventDefault()
   })
-  useEffect(() => {
-    const copy = (event: ClipboardEvent) => copyLines(event)
-    document.addEventListener('copy', copy)
-    return () => document.removeEventListener('copy', copy)
-  }, [])
 
   if (blocks.length === 0) {
     const missing = hasSound ? 'review.noTranscriptYet' : 'review.noTranscript'
