@@ -1,4 +1,5 @@
 import { type Citation, citationTarget } from '../../common/answers/citations.ts'
+import layout from '../kit/layout.module.css'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
@@ -20,7 +21,7 @@ export function CitationRow({
   if (citations.length === 0) return null
   const place = ({ key }: Citation) => (order.includes(key) ? order.indexOf(key) : order.length)
   return (
-    <div className={styles.row}>
+    <div className={layout.chips}>
       {citations
         .toSorted((a, b) => place(a) - place(b))
         .map(citation => (

@@ -5,6 +5,7 @@ import { type Citation, citationTarget } from '../../common/answers/citations.ts
 import { formatClock } from '../../common/clock.ts'
 import { Button } from '../kit/Button.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { formatShortDate } from '../texts/short-date.ts'
@@ -48,7 +49,7 @@ export function PassagePreview({ source, onClose }: { source: Citation; onClose:
           <p className={styles.title}>
             <span>{key}</span> {meetingTitle}
           </p>
-          <p className={styles.place}>{dotted(date, formatClock(startSec), speakerLabel)}</p>
+          <p className={layout.small}>{dotted(date, formatClock(startSec), speakerLabel)}</p>
         </div>
         <IconButton icon={X} label={t('memory.common.close')} onClick={onClose} />
       </header>

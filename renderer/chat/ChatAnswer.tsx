@@ -50,7 +50,7 @@ export function ChatAnswer({ message, isStreaming, lines, onCitation, onPreview 
         {t('chat.lookupLabel')}
       </p>
       <MarkdownText text={content} {...handlers} />
-      <div className={styles.chips}>
+      <div className={`${layout.chips} ${styles.chips}`}>
         {lookup.sources.map(({ meetingId, title, date, atSec, quote }, i) => (
           <Chip
             key={i}

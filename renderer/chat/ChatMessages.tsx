@@ -47,7 +47,7 @@ export function ChatMessages({ onAsk, ...host }: Host & { onAsk: (question: stri
       <ChatLog turns={entries} className={styles.messages}>
         {isEmpty && <p className={layout.soft}>{t(live ? 'chat.emptyLive' : 'chat.emptyMeeting')}</p>}
         {isEmpty && !live && (
-          <div className={styles.chips}>
+          <div className={`${layout.chips} ${styles.chips}`}>
             {CHAT_STARTER_QUESTIONS.map(question => (
               <Chip key={question} onClick={() => onAsk(question)}>
                 {question}

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { MeetingChatContext } from '../../common/meeting-chat.ts'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { ChatThread, useShownChat } from '../research/chat-thread.ts'
 import { useKeptState } from '../store/kept-state.ts'
@@ -98,7 +99,7 @@ export function MeetingChat(props: MeetingChatProps) {
         >
           <MessageSquare size={16} aria-hidden />
           <span>{t(live ? 'chat.askLive' : 'chat.askMeeting')}</span>
-          {count > 0 && <span className={styles.count}>{t('chat.messages', { n: count })}</span>}
+          {count > 0 && <span className={layout.small}>{t('chat.messages', { n: count })}</span>}
           <ChevronUp size={16} aria-hidden />
         </button>
       </aside>
@@ -127,7 +128,7 @@ export function MeetingChat(props: MeetingChatProps) {
       <header className={styles.header}>
         <MessageSquare size={16} aria-hidden />
         <h2>{t('chat.chat')}</h2>
-        {live && <span className={styles.count}>{t('chat.liveBadge', { n: transcriptLength })}</span>}
+        {live && <span className={layout.small}>{t('chat.liveBadge', { n: transcriptLength })}</span>}
         {isDrawer && (
           <>
             <IconButton

@@ -50,13 +50,13 @@ export function WhatsNewDialog() {
       onClose={close}
       contentClassName={styles.body}
     >
-      {text.headline && <h3 className={styles.headline}>{text.headline}</h3>}
+      {text.headline && <h3 className={layout.title}>{text.headline}</h3>}
       {text.headline && text.lead && <p>{text.lead}</p>}
       {(['added', 'improved'] as const).map(
         list =>
           text[list].length > 0 && (
             <section key={list}>
-              <h4 className={styles.label}>{t(`whatsNew.${list}`)}</h4>
+              <h4 className={`${layout.small} ${styles.label}`}>{t(`whatsNew.${list}`)}</h4>
               <ul>
                 {text[list].map(item => (
                   <li key={item}>{item}</li>

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { MeetingsScope, useCompanyScope } from '../company/workspace/MeetingsScope.tsx'
 import { pageClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import { MemoryHubStrip } from '../memory/hub/MemoryHubStrip.tsx'
 import { MergeBar } from '../merge/MergeBar.tsx'
 import { useMergeRequests } from '../merge/merge-mode.ts'
@@ -33,7 +34,7 @@ export function HomeScreen() {
   return (
     <div className={pageClass}>
       <div className={styles.top}>
-        <header className={styles.header}>
+        <header className={`${layout.between} ${styles.header}`}>
           <h1 className={styles.title}>{formatWeekdayHeading(today, lang)}</h1>
           {!isCompanyScope && <MeetingSearchBox value={query} onChange={setQuery} />}
         </header>

@@ -3,6 +3,8 @@ import { Fragment, memo } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
+import { TextLink } from '../memory/display/Links.tsx'
 import { toggleForMerge, useMergeMode } from '../merge/merge-mode.ts'
 import { shownName } from '../speakers/shown-name.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -58,14 +60,13 @@ export const MeetingListRow = memo(function MeetingListRow({
             <Fragment key={name}>
               {i > 0 && (lang === 'ja' ? '、' : ', ')}
               {person ? (
-                <button
-                  type="button"
+                <TextLink
                   title={shownName(name)}
                   className={styles.person}
                   onClick={() => openPerson(person)}
                 >
                   {shownName(name)}
-                </button>
+                </TextLink>
               ) : (
                 shownName(name)
               )}
@@ -98,7 +99,7 @@ export const MeetingListRow = memo(function MeetingListRow({
 
 function CheckBox({ isChecked }: { isChecked: boolean }) {
   const Icon = isChecked ? SquareCheck : Square
-  return <Icon size={17} className={isChecked ? styles.checked : styles.figure} aria-hidden />
+  return <Icon size={17} className={isChecked ? layout.accent : styles.figure} aria-hidden />
 }
 
 /** That the user was there alone says nothing about a meeting. */

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import layout from '../kit/layout.module.css'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { BulkMinutesExport } from '../minutes/BulkMinutesExport.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -34,7 +35,7 @@ export function SearchResults({ meetings, query, ...rows }: MeetingSectionsProps
   useLayoutEffect(() => void section.current?.closest('main')?.scrollTo(0, 0), [query])
   return (
     <section ref={section} className={styles.section}>
-      <h2 className={styles.heading}>{t('home.results')}</h2>
+      <h2 className={`${layout.label} ${styles.heading}`}>{t('home.results')}</h2>
       {found.length > 0 ? (
         <MeetingRows label={t('home.results')} meetings={found} formatDate={formatShortDate} {...rows} />
       ) : (
@@ -59,8 +60,8 @@ function TodayAndEarlier({ meetings, now, ...rows }: MeetingSectionsProps & { no
   return (
     <div ref={place}>
       <section className={styles.section}>
-        <div className={styles.headingRow}>
-          <h2 className={styles.heading}>{t('home.today')}</h2>
+        <div className={`${layout.between} ${styles.headingRow}`}>
+          <h2 className={`${layout.label} ${styles.heading}`}>{t('home.today')}</h2>
           <BulkMinutesExport />
         </div>
         {today.length > 0 ? (
@@ -70,8 +71,8 @@ function TodayAndEarlier({ meetings, now, ...rows }: MeetingSectionsProps & { no
         )}
       </section>
       <section className={styles.section}>
-        <div className={styles.headingRow}>
-          <h2 className={styles.heading}>{t('home.earlier')}</h2>
+        <div className={`${layout.between} ${styles.headingRow}`}>
+          <h2 className={`${layout.label} ${styles.heading}`}>{t('home.earlier')}</h2>
           <SegmentedControl
             label={t('home.earlier')}
             options={[

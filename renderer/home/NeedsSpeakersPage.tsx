@@ -16,7 +16,7 @@ export function NeedsSpeakersPage() {
   const meetings = useMeetingsWithoutNames()
   return (
     <div className={pageClass}>
-      <header className={styles.header}>
+      <header className={`${layout.fields} ${styles.header}`}>
         <BackIconButton label={t('common.back')} onClick={() => setCurrentView('home')} />
         <h1>{t('needsSpeakers.title')}</h1>
       </header>
@@ -37,7 +37,7 @@ export function NeedsSpeakersPage() {
               onClick={() => openMeetingReview(id, 'home')}
             >
               <span>{shownTitle(title)}</span>
-              <span className={styles.rename}>{t('needsSpeakers.renameSpeakers')}</span>
+              <span className={`${layout.end} ${layout.accent}`}>{t('needsSpeakers.renameSpeakers')}</span>
             </button>
           </li>
         ))}

@@ -70,7 +70,7 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
       closeLabel={t('fileImport.close')}
       onClose={() => isBusy || onClose()}
     >
-      <p className={styles.file}>
+      <p className={`${layout.box} ${styles.file}`}>
         <FileAudio size={18} aria-hidden />
         {path.split(/[\\/]/).at(-1) || path}
       </p>

@@ -87,7 +87,7 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
         {sections.map(({ kind, start, rows }) => (
           // biome-ignore lint/a11y/useSemanticElements: a list box holds groups, not field sets
           <div key={kind} role="group" aria-label={t(headings[kind])}>
-            <p aria-hidden className={styles.heading}>
+            <p aria-hidden className={`${layout.label} ${styles.heading}`}>
               {t(headings[kind])}
             </p>
             <VirtualList
@@ -102,7 +102,11 @@ export function CommandPalette({ items, canCreate, onChoose, onClose }: CommandP
                   <div {...optionProps(start + i)} {...nameOf(row)} className={styles.option}>
                     <Icon size={15} strokeWidth={1.75} aria-hidden />
                     <bdi className={layout.oneLine}>{row.label}</bdi>
-                    {row.detail && <span className={`${layout.oneLine} ${styles.detail}`}>{row.detail}</span>}
+                    {row.detail && (
+                      <span className={`${layout.oneLine} ${layout.date} ${styles.detail}`}>
+                        {row.detail}
+                      </span>
+                    )}
                   </div>
                 )
               }}

@@ -66,7 +66,7 @@ function CardBody({ task }: { task: ResearchTask }) {
       ? Math.min(100, (progress.meetingsSearched / progress.meetingsTotal) * 100)
       : null
   return (
-    <div className={styles.body}>
+    <div className={`${layout.list} ${styles.body}`}>
       {title && title !== question && <MutedNote>{question}</MutedNote>}
       {status === 'done' && answer && (
         <ResearchAnswer {...task} answer={answer} citationMode={live ? 'preview' : 'navigate'} />

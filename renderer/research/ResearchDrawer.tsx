@@ -5,6 +5,7 @@ import { usePrefersReducedMotion } from '../kit/behaviour/reduced-motion.ts'
 import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { Tag } from '../kit/Chip.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
 import { MutedNote } from '../memory/display/Sections.tsx'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { useResearchTasks } from '../memory/research-tasks.ts'
@@ -43,7 +44,7 @@ export function ResearchDrawer() {
       </header>
       <div className={styles.body}>
         {tasks.length === 0 && <MutedNote>{t('memory.research.empty')}</MutedNote>}
-        <ul>
+        <ul className={layout.list}>
           {tasks.map(task => (
             <li key={task.id} ref={task.id === focusedTaskId ? focused : undefined}>
               <ResearchCard task={task} defaultOpen={task.id === focusedTaskId} />

@@ -25,7 +25,6 @@ import { useMemoryStore } from '../memory/memory-store.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import { Elapsed, ResearchProgress } from './ResearchProgress.tsx'
-import styles from './ResearchTurn.module.css'
 
 interface AnswerOptions {
   /** Whether a cited passage opens in the preview or on the review page. */
@@ -49,8 +48,8 @@ export function ResearchTurn({ marker, content, onMissing, ...options }: Researc
   const outcome = settled ? { ...marker, answer: content } : task
   const failure = status === 'failed' && researchFailureText(outcome?.error, t)
   return (
-    <div className={styles.turn} data-testid="research-turn">
-      <div className={styles.head}>
+    <div className={layout.list} data-testid="research-turn">
+      <div className={layout.fields}>
         <ResearchBadge />
         {status !== 'done' && (
           <p role="status" className={layout.status}>

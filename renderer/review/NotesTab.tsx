@@ -58,7 +58,7 @@ export function NotesTab({ meetingId, meeting, onCite }: NotesTabProps) {
         </p>
       ) : hasNotes ? (
         <div className={styles.bar}>
-          <h2 className={styles.heading}>{t('meeting.notes')}</h2>
+          <h2 className={`${layout.label} ${layout.grow}`}>{t('meeting.notes')}</h2>
           <NotesLanguageToggle {...translation} />
           <Button variant="ghost" size="sm" onClick={regenerate}>
             <RefreshCw size={15} aria-hidden />

@@ -6,6 +6,7 @@ import { localFileAddress } from '../bridge/local-file.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
 import { showToast } from '../kit/toast.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { refusalText } from '../texts/refusal.ts'
@@ -100,7 +101,7 @@ function Recording({ name, facts, title, path, downloadHint, children }: Recordi
   const t = useTranslate()
   return (
     <div className={styles.recording}>
-      <div className={styles.head}>
+      <div className={`${layout.fields} ${styles.head}`}>
         <h2>{name}</h2>
         <p className={styles.facts}>{facts}</p>
         <Button variant="ghost" size="sm" title={downloadHint} onClick={() => void download(path, title)}>

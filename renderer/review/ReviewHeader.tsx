@@ -34,7 +34,7 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
   const hasTranscript = useReview(review => review.meeting?.utterances.some(isExportableLine) ?? false)
   const day = new Date(date)
   return (
-    <header className={styles.header}>
+    <header className={`${layout.row} ${styles.header}`}>
       <BackIconButton label={t('common.back')} onClick={onBack} />
       <div className={layout.grow}>
         {renaming ? (

@@ -30,7 +30,7 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
           </p>
         ) : finished ? (
           <>
-            <h2 className={styles.heading}>{t('review.aiSummary')}</h2>
+            <h2 className={`${layout.label} ${layout.grow}`}>{t('review.aiSummary')}</h2>
             <Button variant="ghost" size="sm" onClick={() => void rewriteSummary(meetingId)}>
               <RefreshCw size={15} aria-hidden />
               {t('review.regenerate')}

@@ -27,6 +27,7 @@ import { Button } from '../kit/Button.tsx'
 import { useWindowEvent } from '../kit/behaviour/window-event.ts'
 import { classNames } from '../kit/class-names.ts'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { useResearchTasks } from '../memory/research-tasks.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -109,10 +110,10 @@ export function Sidebar() {
 
   return (
     <nav className={styles.sidebar} data-testid="sidebar">
-      <header className={styles.header}>
+      <header className={`${layout.between} ${styles.header}`}>
         <button
           type="button"
-          className={styles.brand}
+          className={`${layout.fields} ${styles.brand}`}
           title={t('nav.home')}
           aria-label={t('nav.home')}
           onClick={goHome}

@@ -3,8 +3,10 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
 import { useBusy } from '../kit/busy.ts'
+import { classNames } from '../kit/class-names.ts'
 import { Form } from '../kit/Form.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
+import layout from '../kit/layout.module.css'
 import { Spinner } from '../kit/Spinner.tsx'
 import { TextField } from '../kit/TextField.tsx'
 import { showToast } from '../kit/toast.ts'
@@ -64,11 +66,11 @@ function OpenBox({ onClose }: { onClose: () => void }) {
         value={link}
         onChange={setLink}
       />
-      <p role="status" className={error ? styles.error : styles.hint}>
+      <p role="status" className={classNames(layout.status, error && layout.danger)}>
         {busy && <Spinner size={12} />}
         {busy ? t('sidebar.importing') : error || t('sidebar.addSharedHint')}
       </p>
-      <div className={styles.buttons}>
+      <div className={layout.between}>
         <Button type="submit" size="sm" disabled={busy || !link.trim()}>
           {t('sidebar.addShared')}
         </Button>

@@ -1,5 +1,6 @@
 import { isNewUser, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { Button } from '../../kit/Button.tsx'
+import layout from '../../kit/layout.module.css'
 import { Bullets, SectionLabel } from '../../memory/display/Sections.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './chat.module.css'
@@ -18,7 +19,7 @@ export function Welcome({
       <div className={styles.welcome}>
         <SectionLabel>{t('vault.tryHeader')}</SectionLabel>
         {(['vault.try1', 'vault.try2', 'vault.try3'] as const).map(key => (
-          <p key={key} className={styles.example}>
+          <p key={key} className={layout.soft}>
             {t(key)}
           </p>
         ))}

@@ -6,6 +6,7 @@ import { bridge } from '../../bridge/pellwyn.ts'
 import { changeVault } from '../../contacts/change-vault.ts'
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
+import layout from '../../kit/layout.module.css'
 import type { Notify } from '../../kit/notice.ts'
 import { ResearchNoteLine } from '../../memory/display/Badges.tsx'
 import { ResearchToggle } from '../../research/ResearchToggle.tsx'
@@ -88,7 +89,7 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
             if (!isComposing(event) && !menu.takeKey(event) && event.key === 'Enter') send()
           }}
         />
-        <div className={styles.buttons}>
+        <div className={`${layout.fields} ${layout.end}`}>
           <ResearchToggle on={researchOn} onToggle={onToggleResearch} />
           <IconButton
             icon={ArrowUp}
@@ -99,7 +100,7 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
           />
         </div>
       </div>
-      <p className={styles.hint}>{t('mention.hint')}</p>
+      <p className={`${layout.small} ${styles.hint}`}>{t('mention.hint')}</p>
     </>
   )
 }

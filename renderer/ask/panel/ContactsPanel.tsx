@@ -123,7 +123,12 @@ const ContactRow = memo(function ContactRow({ entity, store }: { entity: VaultEn
 
 function Row({ id, name, subtitle }: { id: string; name: string; subtitle: string }) {
   return (
-    <button type="button" className={styles.row} aria-label={name} onClick={() => openContact(id)}>
+    <button
+      type="button"
+      className={`${layout.between} ${layout.opener} ${styles.row}`}
+      aria-label={name}
+      onClick={() => openContact(id)}
+    >
       <span dir="auto" className={layout.oneLine}>
         {name}
       </span>

@@ -1,6 +1,7 @@
 import { Lightbulb, RefreshCw } from 'lucide-react'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
+import layout from '../../kit/layout.module.css'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './CoachingChips.module.css'
@@ -33,7 +34,7 @@ export function CoachingChips({
           {loading ? <Spinner size={14} /> : <RefreshCw size={14} aria-hidden />}
         </Button>
       </header>
-      <div className={styles.row} data-dimmed={dimmed || undefined}>
+      <div className={`${layout.chips} ${styles.row}`} data-dimmed={dimmed || undefined}>
         {suggestions?.map(text => (
           <Chip key={text} tone="accent" title={text} onClick={() => onAsk(text)}>
             {text}
@@ -43,7 +44,7 @@ export function CoachingChips({
             <span key={width} className={styles.placeholder} style={{ width }} />
           ))}
       </div>
-      <div className={styles.row}>
+      <div className={`${layout.chips} ${styles.row}`}>
         <Button variant="secondary" size="xs" onClick={() => onAsk(t('chat.whatShouldISayPrompt'))}>
           {t('chat.whatShouldISay')}
         </Button>

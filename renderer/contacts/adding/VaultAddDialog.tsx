@@ -117,7 +117,7 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
         <label htmlFor={fieldId} className={labelClass}>
           {t('add.inputLabel')}
         </label>
-        <div className={styles.input}>
+        <div className={`${layout.row} ${styles.input}`}>
           <textarea
             id={fieldId}
             ref={field}

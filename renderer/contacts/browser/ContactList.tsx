@@ -46,7 +46,7 @@ export function ContactList({
           aria-label={t(groupText(kind))}
           style={{ '--columns': columns } as React.CSSProperties}
         >
-          <h2 className={styles.heading}>{t(groupText(kind))}</h2>
+          <h2 className={`${layout.label} ${styles.heading}`}>{t(groupText(kind))}</h2>
           <VirtualList
             items={lines}
             itemKey={(_, i) => i}
@@ -75,7 +75,9 @@ export function HiddenContacts({ contacts, open }: { contacts: EntityOverview[];
   if (contacts.length === 0) return null
   return (
     <details open={open} className={styles.hidden}>
-      <summary className={styles.heading}>{t('vaultBrowser.hidden', { n: contacts.length })}</summary>
+      <summary className={`${layout.label} ${styles.heading}`}>
+        {t('vaultBrowser.hidden', { n: contacts.length })}
+      </summary>
       {contacts.map(({ id, name, subtitle }) => (
         <div key={id} className={layout.wrap}>
           <TextLink className={layout.strong} onClick={() => openEntity(id)}>
@@ -141,7 +143,7 @@ function ContactRow({
           </span>
         )}
         {overview && overview.openCommitments > 0 && (
-          <span className={styles.owed}>
+          <span className={layout.accent}>
             {t('memory.contacts.openCommitments', { n: overview.openCommitments })}
           </span>
         )}

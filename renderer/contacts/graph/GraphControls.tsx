@@ -55,7 +55,7 @@ export function GraphControls({
 }: GraphControlsProps) {
   const t = useTranslate()
   const slider = (field: keyof typeof sliderRanges, value: number, onChange: (value: number) => void) => (
-    <label key={field} className={styles.control}>
+    <label key={field} className={`${layout.between} ${styles.control}`}>
       {t(`graph.${field}`)}
       <input
         type="range"
@@ -76,7 +76,7 @@ export function GraphControls({
       {children}
       <SectionLabel>{t('graph.nodeTypes')}</SectionLabel>
       {switches.map(([field, label, color]) => (
-        <div key={field} className={styles.control}>
+        <div key={field} className={`${layout.between} ${styles.control}`}>
           {color && <span aria-hidden className={styles.mark} style={{ background: color }} />}
           <span className={layout.grow}>{t(label)}</span>
           <Switch
@@ -124,7 +124,7 @@ export function GraphControls({
       {(['nodeSize', 'linkThickness', 'labelFade'] as const).map(field =>
         slider(field, display[field], value => onDisplay({ ...display, [field]: value })),
       )}
-      <div className={styles.control}>
+      <div className={`${layout.between} ${styles.control}`}>
         <SectionLabel>{t('graph.forces')}</SectionLabel>
         <Button variant="ghost" size="xs" onClick={() => onForces(DEFAULT_FORCES)}>
           {t('graph.resetForces')}
@@ -177,7 +177,7 @@ interface ChoiceProps<Value> {
 
 function Choice<Value>({ label, value, options, onChange }: ChoiceProps<Value>) {
   return (
-    <label className={styles.control}>
+    <label className={`${layout.between} ${styles.control}`}>
       {label}
       <select
         className={selectClass}

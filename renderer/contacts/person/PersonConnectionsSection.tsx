@@ -82,7 +82,7 @@ export function PersonConnectionsSection({
                     </MutedNote>
                   </div>
                   {count > 0 && (
-                    <div className={styles.sharedMeetings}>
+                    <div className={`${layout.chips} ${styles.sharedMeetings}`}>
                       {sharedMeetings
                         .filter(({ meeting }) => attended.has(meeting.id))
                         .map(({ meeting }) => (

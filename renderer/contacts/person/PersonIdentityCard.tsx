@@ -42,13 +42,13 @@ export function PersonIdentityCard({ store, insights, detail }: PersonIdentityCa
   const otherNames = entity.aliases.filter(alias => ![entity.name, ...SELF_WORDS].includes(alias))
   if (editing) {
     return (
-      <div key="form" ref={focusBack.field} className={styles.identity}>
+      <div key="form" ref={focusBack.field} className={`${layout.stack} ${styles.identity}`}>
         <IdentityForm store={store} entity={entity} onClose={() => setEditing(false)} />
       </div>
     )
   }
   return (
-    <div className={styles.identity}>
+    <div className={`${layout.stack} ${styles.identity}`}>
       <EntityAvatar entity={entity} className={styles.portrait} />
       <div>
         <h1>

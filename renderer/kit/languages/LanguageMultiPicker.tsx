@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { Button } from '../Button.tsx'
+import layout from '../layout.module.css'
 import { SearchField } from '../SearchField.tsx'
 import styles from './LanguageMultiPicker.module.css'
 import { type LanguageOption, languageOptions } from './language-names.ts'
@@ -28,7 +29,7 @@ export function LanguageMultiPicker({ value, onChange, maxListHeight = '14rem' }
   return (
     <div className={styles.picker}>
       {value.length > 0 && (
-        <div className={styles.chips}>
+        <div className={layout.chips}>
           {value.map(code => (
             <Button
               key={code}

@@ -2,8 +2,9 @@ import { Import, Sparkles, Telescope, UserCheck } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { MemoryOrigin } from '../../../common/memory/records.ts'
 import { Tag } from '../../kit/Chip.tsx'
+import { classNames } from '../../kit/class-names.ts'
+import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
-import styles from './display.module.css'
 
 /** Where a memory comes from. */
 export function OriginBadge({ origin }: { origin: MemoryOrigin }) {
@@ -29,7 +30,7 @@ export function ResearchBadge() {
 /** Says that the next question searches all past meetings. */
 export function ResearchNoteLine(props: ComponentProps<'p'>) {
   return (
-    <p role="status" className={styles.researchNote} {...props}>
+    <p role="status" className={classNames(layout.status, layout.accent)} {...props}>
       <Telescope size={13} aria-hidden />
       {useTranslate()('memory.research.onNote')}
     </p>

@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useId, useState } from 'react'
 import { classNames } from '../../kit/class-names.ts'
+import layout from '../../kit/layout.module.css'
 import styles from './display.module.css'
 
 interface MemorySectionProps {
@@ -25,7 +26,7 @@ export function MemorySection({ title, help, action, empty, className, children 
           <h2 id={id}>{title}</h2>
           {help && !empty && <MutedNote>{help}</MutedNote>}
         </div>
-        {empty && <MutedNote className={styles.empty}>{empty}</MutedNote>}
+        {empty && <MutedNote className={layout.grow}>{empty}</MutedNote>}
         {action}
       </header>
       {children}
@@ -50,7 +51,7 @@ export function FoldedSection({ title, children }: { title: ReactNode; children:
 }
 
 export function SectionLabel({ children }: { children: ReactNode }) {
-  return <h3 className={styles.label}>{children}</h3>
+  return <h3 className={layout.label}>{children}</h3>
 }
 
 export function MutedNote({ className, ...rest }: ComponentProps<'p'>) {

@@ -50,7 +50,7 @@ export function HubCards({
         title={t('memory.hub.changed')}
         total={recentProjectChanges.length}
         rows={recentProjectChanges.map(change => (
-          <div key={change.id} className={styles.change}>
+          <div key={change.id} className={`${layout.row} ${styles.change}`}>
             <span className={layout.twoLines}>{changeText(change, t)}</span>
             <UndoButton undoToken={change.undoToken} />
           </div>

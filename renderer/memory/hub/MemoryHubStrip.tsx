@@ -30,7 +30,7 @@ export function MemoryHubStrip() {
     hub && hub.awaitingConfirmation.total + hub.commitments.total + hub.recentProjectChanges.length > 0
   const hasChips = hub && hub.recentPeople.length + hub.activeProjects.length > 0
   return (
-    <section ref={keepFocus} aria-label={t('memory.hub.title')} className={styles.strip}>
+    <section ref={keepFocus} aria-label={t('memory.hub.title')} className={`${layout.list} ${styles.strip}`}>
       <div className={layout.fields}>
         <AskBox />
         {(hasCards || hasChips) && (

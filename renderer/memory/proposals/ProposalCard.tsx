@@ -92,7 +92,7 @@ export function ProposalCard({ proposal: loaded, onDecided }: ProposalCardProps)
       }
     >
       {proposal.originalText && (
-        <details className={styles.original}>
+        <details className={layout.soft}>
           <summary>{t('memory.proposals.original')}</summary>
           <p className={layout.verbatim}>{proposal.originalText}</p>
         </details>

@@ -50,7 +50,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   )
 
   return (
-    <li className={styles.change} data-decided={!pending}>
+    <li className={`${layout.box} ${styles.change}`} data-decided={!pending}>
       {pending && !asksWho && (
         <input
           type="checkbox"
@@ -90,7 +90,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
           </p>
         ))}
         {pending && asksWho && change.candidateIds && (
-          <fieldset className={styles.candidates} aria-label={t('memory.proposals.pickWho')}>
+          <fieldset className={layout.chips} aria-label={t('memory.proposals.pickWho')}>
             {change.candidates?.map(candidate =>
               choice(
                 candidate.entityId,

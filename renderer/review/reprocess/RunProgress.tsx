@@ -1,5 +1,6 @@
 import type { UltraProgress } from '../../../common/speakers/diarization.ts'
 import { Button } from '../../kit/Button.tsx'
+import layout from '../../kit/layout.module.css'
 import { Message } from '../../kit/Message.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { TextKey } from '../../texts/dictionary.ts'
@@ -22,7 +23,7 @@ export function RunProgress({ meetingId }: { meetingId: string }) {
   if (!run) return null
   const { step, total, key } = run.progress ?? FIRST_STEP
   return (
-    <p role="status" className={styles.progress}>
+    <p role="status" className={`${layout.fields} ${layout.soft} ${styles.ownLine}`}>
       <Spinner />
       {run.kind === 'automatic' && t('review.improvingSpeakers')}
       {run.kind === 'reprocess' && t('review.reprocessing')}
@@ -37,7 +38,7 @@ export function RefusedRun({ meetingId }: { meetingId: string }) {
   const refused = useRefusedRuns(runs => runs[meetingId])
   if (!refused) return null
   return (
-    <div className={styles.refused}>
+    <div className={`${layout.wrap} ${styles.ownLine}`}>
       <Message kind="error">{`${t('failures.newTranscript')} ${t(refused.reason)}`}</Message>
       <Button variant="secondary" size="sm" onClick={refused.accept}>
         {t('review.useAnyway')}

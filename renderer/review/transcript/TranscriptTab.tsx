@@ -68,7 +68,7 @@ export function TranscriptTab({ meetingId, meeting, cited, onCite }: TranscriptT
       <TranslationSwitch meeting={meeting} translated={translated} onChange={setTranslated} />
       {speakers.length > 0 && (
         <div className={styles.speakers}>
-          <h2 className={styles.hint}>{t('review.speakersHint')}</h2>
+          <h2 className={`${layout.small} ${styles.hint}`}>{t('review.speakersHint')}</h2>
           {speakers.map(({ id, label }) => (
             <SpeakerName
               key={id}

@@ -78,7 +78,7 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
       onClose={onClose}
       panelClassName={styles.panel}
     >
-      <ol className={styles.steps}>
+      <ol className={`${layout.small} ${styles.steps}`}>
         {steps.map((text, i) => (
           <li key={text} aria-current={i === step && !result ? 'step' : undefined}>
             {i + 1}. {t(`memory.deletion.${text}`)}

@@ -44,7 +44,7 @@ export function ScopeChoice({ name, preview, meetings, choice, onChange }: Scope
     <>
       <div role="radiogroup" aria-label={t('memory.deletion.stepChoose')} className={layout.list}>
         {scopes.map(([scope, description, Icon]) => (
-          <label key={scope} className={styles.scope} data-scope={scope}>
+          <label key={scope} className={`${layout.box} ${styles.scope}`} data-scope={scope}>
             <Icon size={16} strokeWidth={1.75} aria-hidden />
             <span className={styles.about}>
               <span className={layout.strong}>{t(`memory.deletion.${scope}`)}</span>
