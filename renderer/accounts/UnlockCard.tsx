@@ -1,6 +1,7 @@
 import type { EncryptionStatus } from '../../bridge/e2ee.ts'
 import { Button } from '../kit/Button.tsx'
 import { Form } from '../kit/Form.tsx'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { TextField } from '../kit/TextField.tsx'
@@ -80,7 +81,7 @@ export function UnlockCard({ step, status, unlock }: UnlockCardProps) {
             {unlock.browserBusy && <Spinner />}
             {t('e2ee.unlockInBrowser')}
           </Button>
-          <p className={styles.hint} role="status">
+          <p className={layout.small} role="status">
             {t(unlock.browserBusy ? 'auth.handoffWaiting' : 'e2ee.unlockInBrowserSub')}
           </p>
         </>

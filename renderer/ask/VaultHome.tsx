@@ -109,7 +109,7 @@ export function VaultHome() {
       />
       {store && (
         <>
-          <VaultAddDialog open={overlay === 'add'} onOpenDetails={openContact} onClose={closeOverlay} />
+          <VaultAddDialog open={overlay === 'add'} onClose={closeOverlay} />
           <CleanupDialog cleanup={cleanup} store={store} notice={notice} />
           <Suspense>
             {overlay === 'graph' && (

@@ -2,7 +2,6 @@ import { useState } from 'react'
 import { NoticeLine } from '../kit/NoticeLine.tsx'
 import { useNotice } from '../kit/notice.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
-import { openEntity } from '../store/navigation.ts'
 import { useVault } from '../store/vault.ts'
 import { VaultAddDialog } from './adding/VaultAddDialog.tsx'
 import { VaultBrowser } from './browser/VaultBrowser.tsx'
@@ -20,7 +19,7 @@ export function ContactsView() {
     <>
       {!cleanup.shown && <NoticeLine notice={notice} />}
       <VaultBrowser onAdd={() => setAdding(true)} onReviewDuplicates={cleanup.reviewDuplicates} />
-      <VaultAddDialog open={adding} onOpenDetails={openEntity} onClose={() => setAdding(false)} />
+      <VaultAddDialog open={adding} onClose={() => setAdding(false)} />
       {store && <CleanupDialog cleanup={cleanup} store={store} notice={notice} />}
     </>
   )

@@ -3,6 +3,7 @@ import { DropdownMenu } from 'radix-ui'
 import type { ReactElement, ReactNode } from 'react'
 import { classNames } from './class-names.ts'
 import styles from './floating.module.css'
+import layout from './layout.module.css'
 
 interface MenuProps {
   /** The button that opens it. */
@@ -68,7 +69,7 @@ export function MenuItem({ icon: Icon, checked, danger, children, ...rest }: Men
     <DropdownMenu.Item
       {...rest}
       {...(checked !== undefined && { role: 'menuitemradio', 'aria-checked': checked })}
-      className={classNames(styles.item, danger && styles.danger)}
+      className={classNames(styles.item, danger && layout.danger)}
     >
       {Icon && <Icon size={15} strokeWidth={1.75} aria-hidden />}
       {children}

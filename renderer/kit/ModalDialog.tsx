@@ -7,6 +7,7 @@ import { keepFocus } from './behaviour/keep-focus.ts'
 import { lockBodyScroll } from './behaviour/scroll-lock.ts'
 import { classNames } from './class-names.ts'
 import { IconButton } from './IconButton.tsx'
+import layout from './layout.module.css'
 import styles from './ModalDialog.module.css'
 
 type CloseReason = 'escapeKey' | 'backdrop' | 'closeButton'
@@ -134,7 +135,7 @@ function OpenDialog({
       >
         <header className={styles.header}>
           <div>
-            <h2 id={`${id}-title`} className={styles.title}>
+            <h2 id={`${id}-title`} className={layout.heading}>
               {title}
             </h2>
             {description && (

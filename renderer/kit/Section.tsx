@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import layout from './layout.module.css'
 import styles from './Section.module.css'
 
 /** One subject of the page: its heading, and a card with a line between its rows. */
@@ -40,7 +41,7 @@ export function SettingsBlock({ title, description, children }: SettingsRowProps
 function Explanation({ title, description }: Omit<SettingsRowProps, 'children'>) {
   return (
     <div className={styles.text}>
-      {title && <p className={styles.title}>{title}</p>}
+      {title && <p className={layout.strong}>{title}</p>}
       {description && <div className={styles.description}>{description}</div>}
     </div>
   )

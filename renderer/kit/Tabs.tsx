@@ -2,6 +2,7 @@ import type { LucideIcon } from 'lucide-react'
 import { Tabs as Radix } from 'radix-ui'
 import type { ReactNode } from 'react'
 import { classNames } from './class-names.ts'
+import layout from './layout.module.css'
 import styles from './Tabs.module.css'
 
 interface Tab<Value extends string> {
@@ -34,7 +35,7 @@ export function Tabs<Value extends string>(props: TabsProps<Value>) {
           <Radix.Trigger key={value} value={value} className={styles.tab} data-testid={elementName}>
             {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden />}
             {label}
-            {count !== undefined && <span className={styles.count}>{count}</span>}
+            {count !== undefined && <span className={layout.small}>{count}</span>}
           </Radix.Trigger>
         ))}
       </Radix.List>

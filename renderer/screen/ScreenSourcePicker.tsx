@@ -60,7 +60,7 @@ export function ScreenSourcePicker({ onConfirm, onCancel }: ScreenSourcePickerPr
         />
       )}
       {mode === 'fullscreen' && (
-        <div className={styles.row}>
+        <div className={layout.between}>
           {t('sourcePicker.includeCamera')}
           <Switch
             aria-label={t('sourcePicker.includeCamera')}

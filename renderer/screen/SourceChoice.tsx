@@ -64,7 +64,7 @@ export function SourceChoice({ sources, wantsWindow, selected, onSelect, onWhole
 
   return (
     <section className={styles.sources}>
-      <div className={styles.row}>
+      <div className={layout.between}>
         <h3>{t(wantsWindow ? 'sourcePicker.chooseWindow' : 'sourcePicker.chooseScreen')}</h3>
         <Button size="xs" variant="ghost" onClick={() => void sources.refetch()}>
           <RefreshCw size={13} aria-hidden />

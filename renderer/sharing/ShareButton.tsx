@@ -6,6 +6,7 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { ConfirmButtons } from '../kit/ConfirmDialog.tsx'
 import { selectClass } from '../kit/fields.ts'
+import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Popover } from '../kit/Popover.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
@@ -50,7 +51,7 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
       className={styles.panel}
       onOpenChange={open => open && void prepare()}
     >
-      <h2 className={styles.title}>{t('review.shareTitle')}</h2>
+      <h2 className={layout.heading}>{t('review.shareTitle')}</h2>
       <p className={styles.note}>{t('review.shareDesc')}</p>
       <CheckBox label={t('review.includeAudio')} checked={includeAudio} onChange={setIncludeAudio} />
       {hasVideo && (

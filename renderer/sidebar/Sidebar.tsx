@@ -36,7 +36,6 @@ import { SupportDialog } from '../support/SupportDialog.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { type EntryId, sidebarEntries } from './entries.ts'
 import styles from './Sidebar.module.css'
-import { SidebarItem } from './SidebarItem.tsx'
 
 const NOTICES_MS = 60_000
 
@@ -170,6 +169,31 @@ export function Sidebar() {
       />
       <SupportDialog open={supportOpen} onClose={() => setSupportOpen(false)} accountEmail={accountEmail} />
     </nav>
+  )
+}
+
+interface SidebarItemProps {
+  icon: LucideIcon
+  label: string
+  active?: boolean
+  elementName?: string
+  badge?: React.ReactNode
+  onClick: () => void
+}
+
+function SidebarItem({ icon: Icon, label, active = false, elementName, badge, onClick }: SidebarItemProps) {
+  return (
+    <button
+      type="button"
+      className={classNames(styles.item, active && styles.active)}
+      aria-current={active ? 'page' : undefined}
+      data-testid={elementName}
+      onClick={onClick}
+    >
+      <Icon size={16} strokeWidth={1.75} aria-hidden />
+      <span className={layout.grow}>{label}</span>
+      {badge}
+    </button>
   )
 }
 

@@ -9,6 +9,7 @@ import { Message } from '../../kit/Message.tsx'
 import { ModalDialog } from '../../kit/ModalDialog.tsx'
 import { MutedNote, SectionLabel } from '../../memory/display/Sections.tsx'
 import { useKeptState } from '../../store/kept-state.ts'
+import { openContact } from '../../store/navigation.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { VoiceButton } from '../../voice-note/VoiceButton.tsx'
 import { useVoiceDictation } from '../../voice-note/voice-dictation.ts'
@@ -38,14 +39,8 @@ const VOICE_FAILURES = {
   failed: 'add.voiceFailed',
 } as const
 
-interface VaultAddDialogProps {
-  open: boolean
-  onOpenDetails: (entityId: string) => void
-  onClose: () => void
-}
-
 /** Keeps its draft between openings. A recording belongs to the form, and so ends when the dialog closes. */
-export function VaultAddDialog({ open, onOpenDetails, onClose }: VaultAddDialogProps) {
+export function VaultAddDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const t = useTranslate()
   const field = useRef<HTMLTextAreaElement>(null)
   const [draft, setDraft] = useKeptState<Draft>('contact to add', EMPTY)
@@ -68,19 +63,12 @@ export function VaultAddDialog({ open, onOpenDetails, onClose }: VaultAddDialogP
       initialFocusRef={field}
       onClose={onClose}
     >
-      <AddForm
-        field={field}
-        draft={draft}
-        submitting={submitting}
-        onChange={setDraft}
-        onSubmit={submit}
-        onOpenDetails={onOpenDetails}
-      />
+      <AddForm field={field} draft={draft} submitting={submitting} onChange={setDraft} onSubmit={submit} />
     </ModalDialog>
   )
 }
 
-interface AddFormProps extends Pick<VaultAddDialogProps, 'onOpenDetails'> {
+interface AddFormProps {
   field: RefObject<HTMLTextAreaElement | null>
   draft: Draft
   submitting: boolean
@@ -88,7 +76,7 @@ interface AddFormProps extends Pick<VaultAddDialogProps, 'onOpenDetails'> {
   onSubmit: (route: QuickInputRoute) => void
 }
 
-function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }: AddFormProps) {
+function AddForm({ field, draft, submitting, onChange, onSubmit }: AddFormProps) {
   const t = useTranslate()
   const fieldId = useId()
   const voice = useVoiceDictation(
@@ -149,7 +137,7 @@ function AddForm({ field, draft, submitting, onChange, onSubmit, onOpenDetails }
             <Message>{result.message}</Message>
           )}
           {entityId && (
-            <Button variant="secondary" size="sm" onClick={() => onOpenDetails(entityId)}>
+            <Button variant="secondary" size="sm" onClick={() => openContact(entityId)}>
               {t(result.existed ? 'memory.common.open' : 'add.addDetails')}
             </Button>
           )}
