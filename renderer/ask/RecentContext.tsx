@@ -1,23 +1,18 @@
 import { CalendarDays, User } from 'lucide-react'
 import { useMemo } from 'react'
 import type { VaultStore } from '../../common/identity/vault-store.ts'
-import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { recentVaultItems } from '../contacts/model/contact-rows.ts'
 import { Chip } from '../kit/Chip.tsx'
 import { SectionLabel } from '../memory/display/Sections.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
 import { openContact, openMeeting } from '../store/navigation.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { shownTitle } from '../texts/shown-title.ts'
 import styles from './VaultHome.module.css'
 
-export function RecentContext({
-  store,
-  meetings: all,
-}: {
-  store: VaultStore
-  meetings: MeetingIndexEntry[]
-}) {
+export function RecentContext({ store }: { store: VaultStore }) {
   const t = useTranslate()
+  const all = useMeetingStore(state => state.meetings)
   const { meetings, people } = useMemo(
     () => recentVaultItems(store, all, { meetingLimit: 3, peopleLimit: 3 }),
     [store, all],

@@ -82,7 +82,7 @@ export function VaultHome() {
             <span>{t('vault.vault')}</span>
           </Button>
         </header>
-        {store && <RecentContext store={store} meetings={meetings} />}
+        {store && <RecentContext store={store} />}
         <ConversationView thread={chat.thread} busy={chat.busy} onAsk={chat.ask}>
           <Welcome store={store} onStart={text => composer.current?.put({ text, caret: text.length })} />
         </ConversationView>

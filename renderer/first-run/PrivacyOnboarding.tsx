@@ -50,7 +50,6 @@ function Notice({ onClose }: { onClose: () => void }) {
         </span>
       }
       description={t(`${step}.subtitle`)}
-      closeLabel={t('sourcePicker.close')}
       closeOnBackdrop={false}
       backdropClassName={styles.notice}
       contentClassName={styles.body}

@@ -46,7 +46,6 @@ export function WhatsNewDialog() {
         </span>
       }
       description={`${t('whatsNew.subtitle')} ${version}`}
-      closeLabel={t('common.close')}
       onClose={close}
       contentClassName={styles.body}
     >

@@ -67,7 +67,6 @@ export function FileImportDialog({ path, onClose, onImported }: FileImportDialog
       open
       title={t('fileImport.title')}
       description={t('fileImport.description')}
-      closeLabel={t('fileImport.close')}
       onClose={() => isBusy || onClose()}
     >
       <p className={`${layout.box} ${styles.file}`}>

@@ -18,17 +18,9 @@ export function ConfirmDialog({
   children,
   ...buttons
 }: ConfirmProps & { title: string; body: string; children?: ReactNode }) {
-  const t = useTranslate()
   const cancel = useRef<HTMLButtonElement>(null)
   return (
-    <ModalDialog
-      open
-      title={title}
-      description={body}
-      closeLabel={t('common.close')}
-      initialFocusRef={cancel}
-      onClose={buttons.onClose}
-    >
+    <ModalDialog open title={title} description={body} initialFocusRef={cancel} onClose={buttons.onClose}>
       {children}
       <ConfirmButtons cancelRef={cancel} {...buttons} />
     </ModalDialog>

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { useTranslate } from '../texts/language.tsx'
 import { isComposing } from './behaviour/composing.ts'
 import { focusableElements, wrapTab } from './behaviour/focus.ts'
 import { keepFocus } from './behaviour/keep-focus.ts'
@@ -33,10 +34,7 @@ interface DialogProps {
   contentClassName?: string
 }
 
-type ModalDialogProps = { open: boolean } & DialogProps &
-  ({ onClose: () => void; closeLabel: string } | { onClose?: undefined })
-
-export function ModalDialog({ open, ...props }: ModalDialogProps) {
+export function ModalDialog({ open, ...props }: DialogProps & { open: boolean }) {
   return open ? createPortal(<OpenDialog {...props} />, document.body) : null
 }
 
@@ -49,7 +47,7 @@ function OpenDialog({
   title,
   description,
   children,
-  closeLabel = '',
+  closeLabel,
   escapeHint,
   onClose,
   onBeforeClose,
@@ -59,6 +57,7 @@ function OpenDialog({
   panelClassName,
   contentClassName,
 }: DialogProps) {
+  const t = useTranslate()
   const id = useId()
   // taken before a field of the dialog can have it
   const [focusBefore] = useState(() => document.activeElement)
@@ -149,7 +148,13 @@ function OpenDialog({
               </p>
             )}
           </div>
-          {onClose && <IconButton icon={X} label={closeLabel} onClick={() => void close('closeButton')} />}
+          {onClose && (
+            <IconButton
+              icon={X}
+              label={closeLabel ?? t('common.close')}
+              onClick={() => void close('closeButton')}
+            />
+          )}
         </header>
         <div className={classNames(styles.content, contentClassName)}>{children}</div>
       </div>

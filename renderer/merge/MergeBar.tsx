@@ -31,7 +31,6 @@ export function MergeBar() {
         open={isConfirming && !merged}
         title={t('sidebar.mergeConfirmTitle')}
         description={t('sidebar.mergeConfirmBody', { n: selection.length })}
-        closeLabel={t('common.close')}
         onClose={() => confirm(isMerging)}
       >
         {isMerging && (
@@ -56,7 +55,6 @@ export function MergeBar() {
           open
           title={t('sidebar.mergedSilent')}
           description={t('sidebar.mergedSilentBody', { titles: merged.silent.join(', ') })}
-          closeLabel={t('common.close')}
           onClose={() => openMerged(merged)}
         >
           <div className={layout.buttons}>

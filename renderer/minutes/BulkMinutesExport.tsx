@@ -64,7 +64,6 @@ export function BulkMinutesExport() {
       <ModalDialog
         open={isOpen}
         title={t('minutes.bulkEntry')}
-        closeLabel={t('minutes.close')}
         onClose={progress ? cancel : () => setOpen(false)}
         contentClassName={styles.dialog}
       >

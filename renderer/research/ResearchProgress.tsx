@@ -1,18 +1,24 @@
 import { useEffect, useState } from 'react'
 import type { ResearchTask } from '../../common/memory/research.ts'
 import { Button } from '../kit/Button.tsx'
+import layout from '../kit/layout.module.css'
+import { ProgressBar } from '../kit/ProgressBar.tsx'
 import { isTaskActive } from '../memory/client/research-status.ts'
 import { useMemoryStore } from '../memory/memory-store.ts'
 import { useTranslate } from '../texts/language.tsx'
-import styles from './ResearchProgress.module.css'
 
 /** The bar of a running task, and the button that cancels it. */
 export function ResearchProgress({ taskId, percent }: { taskId: string; percent: number | null }) {
   const t = useTranslate()
   return (
-    <div className={styles.progress}>
-      {percent !== null && <progress max={100} value={percent} aria-label={t('memory.research.badge')} />}
-      <Button variant="ghost" size="xs" onClick={() => void useMemoryStore.getState().cancelResearch(taskId)}>
+    <div className={layout.fields}>
+      {percent !== null && <ProgressBar percent={percent} label={t('memory.research.badge')} />}
+      <Button
+        variant="ghost"
+        size="xs"
+        className={layout.end}
+        onClick={() => void useMemoryStore.getState().cancelResearch(taskId)}
+      >
         {t('memory.research.cancel')}
       </Button>
     </div>

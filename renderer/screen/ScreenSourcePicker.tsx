@@ -28,13 +28,7 @@ export function ScreenSourcePicker({ onConfirm, onCancel }: ScreenSourcePickerPr
   }
 
   return (
-    <ModalDialog
-      open
-      title={t('sourcePicker.title')}
-      closeLabel={t('sourcePicker.close')}
-      onClose={onCancel}
-      panelClassName={styles.panel}
-    >
+    <ModalDialog open title={t('sourcePicker.title')} onClose={onCancel} panelClassName={styles.panel}>
       <fieldset className={styles.modes}>
         <legend>{t('sourcePicker.recordingMode')}</legend>
         {Object.entries(MODE_NAMES).map(([each, name]) => (

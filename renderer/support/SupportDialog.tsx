@@ -72,7 +72,6 @@ function OpenDialog({ onClose, accountEmail, initialKind = 'question' }: Omit<Su
       open
       title={t(state === 'sent' ? 'support.sentTitle' : 'support.title')}
       description={state !== 'sent' && t('support.intro')}
-      closeLabel={t('support.close')}
       onClose={onClose}
       initialFocusRef={messageField}
       panelClassName={styles.panel}

@@ -1,21 +1,16 @@
 import { useDeferredValue, useMemo } from 'react'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
-import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import { EgoGraph } from '../../kit/ego-graph/EgoGraph.tsx'
+import { useMeetingStore } from '../../store/meeting-store.ts'
 import { openEntity, openMeeting } from '../../store/navigation.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { buildVaultGraph } from '../model/build-graph.ts'
 import { findGraphNode } from '../model/graph.ts'
 import { egoNeighbors } from './ego-neighbors.ts'
 
-interface PersonEgoGraphProps {
-  store: VaultStore
-  meetings: MeetingIndexEntry[]
-  rootId: string
-}
-
-export function PersonEgoGraph({ store, meetings, rootId }: PersonEgoGraphProps) {
+export function PersonEgoGraph({ store, rootId }: { store: VaultStore; rootId: string }) {
   const t = useTranslate()
+  const meetings = useMeetingStore(state => state.meetings)
   // it stands at the end of the page, which needn't wait for it
   const source = useDeferredValue<VaultStore | null>(store, null)
   const { name, neighbors } = useMemo(() => {

@@ -9,6 +9,7 @@ import { classNames } from '../../kit/class-names.ts'
 import layout from '../../kit/layout.module.css'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
+import { useMeetingStore } from '../../store/meeting-store.ts'
 import { openMeeting } from '../../store/navigation.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
@@ -22,7 +23,6 @@ import { SUMMARY_PENDING, summaryExcerpt } from './summary-excerpt.ts'
 interface MeetingsProps {
   store: VaultStore
   insights: ContactInsights
-  meetings: MeetingIndexEntry[]
 }
 
 export function PersonMeetingsSection(data: MeetingsProps) {
@@ -54,8 +54,9 @@ export function PersonMeetingsSection(data: MeetingsProps) {
   )
 }
 
-function MeetingLinks({ store, insights: { entity, timeline }, meetings }: MeetingsProps) {
+function MeetingLinks({ store, insights: { entity, timeline } }: MeetingsProps) {
   const t = useTranslate()
+  const meetings = useMeetingStore(state => state.meetings)
   const { lang } = useLanguage()
   const offered = useMemo(() => orderMeetings(withoutExcludedMeetings(store, meetings)), [store, meetings])
   const linked = new Set(timeline.map(({ meeting }) => meeting.id))

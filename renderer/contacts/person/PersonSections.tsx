@@ -16,7 +16,6 @@ import { Employments, Relationships } from '../../memory/person/Relations.tsx'
 import { PendingProposals } from '../../memory/proposals/PendingProposals.tsx'
 import { ProposalCard } from '../../memory/proposals/ProposalCard.tsx'
 import { NoteMentions } from '../../notes/NoteMentions.tsx'
-import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { DuplicateCandidates } from './DuplicateCandidates.tsx'
@@ -39,7 +38,6 @@ interface PersonSectionsProps {
 /** What waits for the user comes first, what is seldom read is folded, and the deletion stands last. */
 export function PersonSections({ store, insights, detail, memoryFailed, onRemoved }: PersonSectionsProps) {
   const t = useTranslate()
-  const meetings = useMeetingStore(state => state.meetings)
   const [fromNote, setFromNote] = useState<MemoryProposal | null>(null)
   const { entity } = insights
   const { id, name } = entity
@@ -82,11 +80,11 @@ export function PersonSections({ store, insights, detail, memoryFailed, onRemove
             <EntityProjects projects={detail.projects} />
           </>
         )}
-        <PersonMeetingsSection store={store} insights={insights} meetings={meetings} />
+        <PersonMeetingsSection store={store} insights={insights} />
         {detail && <EntityNotes notes={detail.notes} name={name} />}
         <NoteMentions entityId={id} except={detail?.notes} />
         <FoldedSection title={t('person.localGraphTitle')}>
-          <PersonEgoGraph store={store} meetings={meetings} rootId={id} />
+          <PersonEgoGraph store={store} rootId={id} />
           <PersonConnectionsSection store={store} insights={insights} detail={detail} />
         </FoldedSection>
         {detail && (

@@ -30,12 +30,7 @@ export function RebuildDialog({
     onClose()
   }
   return (
-    <ModalDialog
-      open
-      title={t('memory.settings.rebuild')}
-      closeLabel={t('memory.common.close')}
-      onClose={onClose}
-    >
+    <ModalDialog open title={t('memory.settings.rebuild')} onClose={onClose}>
       <MemoryQueryState query={estimate}>
         {({ meetings, estimatedUsd, estimatedDays }) => (
           <p>

@@ -52,7 +52,6 @@ export function MultiPassDialog({
       open
       title={t('review.ultraTitle')}
       description={t('review.ultraDesc')}
-      closeLabel={t('memory.common.close')}
       onClose={() => busy || onClose()}
       initialFocusRef={rosterField}
       panelClassName={styles.panel}

@@ -55,7 +55,6 @@ export function FindReplaceDialog({ open, lines, onClose }: FindReplaceDialogPro
       open={open}
       title={t('review.findReplace')}
       description={t('review.findReplaceHint')}
-      closeLabel={t('memory.common.close')}
       onClose={onClose}
       initialFocusRef={findField}
       panelClassName={styles.panel}

@@ -6,7 +6,6 @@ export const fileImport = {
   fewerSpeakers: 'Fewer speakers',
   moreSpeakers: 'More speakers',
   start: 'Start import',
-  close: 'Close',
   stageDecoding: 'Decoding recording…',
   stageTranscribing: 'Transcribing recording…',
   stageDiarizing: 'Separating speakers…',

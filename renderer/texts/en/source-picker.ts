@@ -1,6 +1,5 @@
 export const sourcePicker = {
   title: 'Screen recording',
-  close: 'Close',
   recordingMode: 'Recording mode',
   fullScreen: 'Full screen',
   fullScreenDesc: 'Record entire screen',

@@ -8,7 +8,6 @@ export const fileImport: typeof English = {
   fewerSpeakers: '話者を減らす',
   moreSpeakers: '話者を増やす',
   start: 'インポートを開始',
-  close: '閉じる',
   stageDecoding: '録音を読み込み中…',
   stageTranscribing: '録音を文字起こし中…',
   stageDiarizing: '話者を分離中…',

@@ -2,7 +2,6 @@ import type { sourcePicker as English } from '../en/source-picker.ts'
 
 export const sourcePicker: typeof English = {
   title: '画面録画',
-  close: '閉じる',
   recordingMode: '録画モード',
   fullScreen: '画面全体',
   fullScreenDesc: '画面に映るものをすべて録画',

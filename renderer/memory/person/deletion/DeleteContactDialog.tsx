@@ -74,7 +74,6 @@ export function DeleteContactDialog({ entityId, name, meetings, onClose, onDone 
     <ModalDialog
       open
       title={t('memory.deletion.title', { name })}
-      closeLabel={t('memory.common.close')}
       onClose={onClose}
       panelClassName={styles.panel}
     >
