@@ -24,7 +24,8 @@ interface NoteBulletProps {
 export const NoteBullet = memo(
   function NoteBullet({ bullet, onCite, speakers, settled = false }: NoteBulletProps) {
     const t = useTranslate()
-    const { kind, depth, speakerId, ownerId, emoji, text, cite } = bullet
+    const { kind, depth, speakerId, ownerId, emoji, cite } = bullet
+    const text = shownName(bullet.text)
     const ActionMark = settled ? SquareCheckBig : Square
     const namesSpeaker = typeof speakerId === 'number' && !(kind === 'action' && ownerId === speakerId)
     return (
@@ -56,7 +57,7 @@ export const NoteBullet = memo(
           {emoji && `${emoji} `}
           {kind === 'number'
             ? text.split(FIGURE).map((part, i) => (i % 2 ? <mark key={i}>{part}</mark> : part))
-            : shownName(text)}
+            : text}
           {typeof cite === 'number' && (
             <CitationButton title={t('citations.goToLine', { n: cite })} onClick={() => onCite(cite)}>
               [{cite}]
