@@ -24,7 +24,8 @@ interface ProjectLinkInput {
 interface ProjectScore {
   projectId: string
   score: number
-  reasons: Array<'title' | 'mentioned' | 'discussed' | 'words' | 'people'>
+  /** The title or what was learned names the project. */
+  isCertain: boolean
 }
 
 const LINK_FROM = 0.6
@@ -43,18 +44,12 @@ function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectSco
         .map(normalizeNameKey)
         .filter(form => form.length >= 3)
       const nameWords = tokenize(project.name).filter(word => word.length > 2 && word !== 'project')
-      const reasons: ProjectScore['reasons'] = []
-      if (forms.some(form => title.includes(form))) reasons.push('title')
-      else if (forms.some(form => text.includes(form))) reasons.push('mentioned')
-      if (input.tagged.has(project.id)) reasons.push('discussed')
-      let score = isCertain(reasons) ? 0.7 : reasons.length > 0 ? 0.5 : 0
-      if (score === 0 && nameWords.length >= 2 && nameWords.every(word => words.has(word))) {
-        reasons.push('words')
-        score = 0.35
-      }
+      const isCertain = input.tagged.has(project.id) || forms.some(form => title.includes(form))
+      const isMentioned = forms.some(form => text.includes(form))
+      const hasWords = nameWords.length >= 2 && nameWords.every(word => words.has(word))
+      const score = isCertain ? 0.7 : isMentioned ? 0.5 : hasWords ? 0.35 : 0
       const share = shareOfProjectPeople(db, project.id, input)
-      if (share > 0) reasons.push('people')
-      return { projectId: project.id, score: roundScore(score + 0.3 * share), reasons }
+      return { projectId: project.id, score: roundScore(score + 0.3 * share), isCertain }
     })
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
@@ -70,7 +65,7 @@ export function linkMeetingProjects(
   const links = db.all<MeetingProjectRow>('SELECT * FROM meeting_projects WHERE meeting_id = ?', meetingId)
   const linked: string[] = []
   const changes: ProposalChange[] = []
-  for (const [place, { projectId, score, reasons }] of scores.entries()) {
+  for (const [place, { projectId, score, isCertain }] of scores.entries()) {
     const existing = links.find(link => link.project_id === projectId)
     if (existing?.origin === 'user') continue
     const write = (status: MeetingProjectRow['status']) =>
@@ -81,7 +76,7 @@ export function linkMeetingProjects(
         'OR REPLACE',
       )
     const leads = place === 0 && roundScore(score - (scores[1]?.score ?? 0)) >= CLEAR_LEAD
-    if (score >= LINK_FROM && (leads || isCertain(reasons))) {
+    if (score >= LINK_FROM && (leads || isCertain)) {
       write(existing?.status === 'rejected' ? 'rejected' : 'active')
       linked.push(projectId)
     } else if (score >= OFFER_FROM && !existing) {
@@ -91,7 +86,7 @@ export function linkMeetingProjects(
         newChange({
           action: 'link_meeting_project',
           summary,
-          reason: reasons.join(', '),
+          reason: ProposalTexts.spokenOf(lang),
           meetingId,
           projectId,
         }),
@@ -108,9 +103,6 @@ export function linkMeetingProjects(
   }
   return { linked, proposed: changes.map(({ projectId }) => projectId!) }
 }
-
-const isCertain = (reasons: ProjectScore['reasons']) =>
-  reasons.includes('title') || reasons.includes('discussed')
 
 function shareOfProjectPeople(
   db: MemoryDb,

@@ -131,6 +131,8 @@ export const ProposalTexts = {
     lang === 'ja'
       ? `「${short(titleIn(lang, title))}」を${project}に紐付け`
       : `Link "${short(title)}" to ${project}`,
+  spokenOf: (lang: MemoryLanguage) =>
+    lang === 'ja' ? 'この会議で話題になったようです' : 'This meeting seems to speak of it',
   meetingUpdatesTitle: (title: string, lang: MemoryLanguage) =>
     lang === 'ja' ? `「${short(titleIn(lang, title))}」からの更新` : `Updates from ${short(title)}`,
   noteTitle: (name: string | null, lang: MemoryLanguage) => {
