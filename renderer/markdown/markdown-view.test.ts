@@ -44,6 +44,8 @@ test.each([
   ['> a\nb', '<blockquote><p>a</p></blockquote><p>b</p>'],
   ['1. a\n   ```\n   - x\n     • y\n   ```', '<ol><li>a<pre><code>- x\n  • y\n</code></pre></li></ol>'],
   ['```markdown\n**a**\n```\n', '<p><strong>a</strong></p>'],
+  ['```markdown\na\n```js\nb\n```\n```\n\nc', '<p>a</p><pre><code>b\n</code></pre><p>c</p>'],
+  ['````\n```js\n  - a\n```\n````', '<pre><code>```js\n  - a\n```\n</code></pre>'],
 ])('%j', (source, html) => {
   expect(drawn(source)).toBe(html)
 })

@@ -16,7 +16,7 @@ reader.inline.ruler.before('escape', 'path', (state, silent) => {
   return true
 })
 
-const FENCE = /^(?:```|~~~)/
+const FENCE = /^(?:`{3,}|~{3,})/
 const ITEM = /^(?:[-*+]|\d{1,9}[.)])\s{1,4}/
 /** Models also write their points with these. */
 const BULLET = /^[•・]\s*(?=\S)/
@@ -29,7 +29,8 @@ function alignItems(markdown: string): string {
     const text = line.replace(/^[ \t]+/, '').replace(BULLET, '- ')
     const [fence] = FENCE.exec(text) ?? []
     if (openFence || fence) {
-      if (!openFence || openFence === fence) openFence = openFence ? undefined : fence
+      if (!openFence) openFence = fence
+      else if (fence?.startsWith(openFence) && fence === text.trimEnd()) openFence = undefined
       return line
     }
     if (!text) return ''
@@ -72,15 +73,16 @@ reader.core.ruler.before('inline', 'task', ({ tokens }) => {
   }
 })
 
-const WRAPPED = /^\s*```(?:markdown|md)?$|^\s*```(?:markdown|md)[ \t]*\n([\s\S]*?)(?:\n```\s*)?$/i
+/** Some models put it all into a fence, which would show it as code. It may lack its end, or have a remark after it. */
+function unwrapped(text: string): string {
+  const inner = text.replace(/^\s*```(?:markdown|md)[ \t]*\n/i, '')
+  const fences = inner.match(/^```/gm) ?? []
+  return inner === text || fences.length % 2 === 0 ? inner : inner.replace(/^```[ \t]*$(?![\s\S]*^```)/m, '')
+}
 
-/**
- * The blocks of what a language model wrote, each as its source, for `readBlock`. Some models put it all into a fence,
- * which would show it as code and may lack its end.
- */
+/** The blocks of what a language model wrote, each as its source, for `readBlock`. */
 export function modelBlocks(text: string, isStreaming = false): string[] {
-  const wrapped = WRAPPED.exec(text)
-  const whole = wrapped ? (wrapped[1] ?? '') : text
+  const whole = unwrapped(text)
   const markdown = alignItems(isStreaming ? withoutHalfMarks(whole) : whole)
   const lines = markdown.split('\n')
   const tokens: Token[] = []
