@@ -25,7 +25,6 @@ interface AuthUser {
   providers: string[]
 }
 
-const STORAGE_KEY = 'pellwyn-auth'
 const USUAL_LIFETIME_S = 3600
 /** The part of its life after which an access token is renewed. */
 const FRESH_PART = 0.9
@@ -66,7 +65,7 @@ export class AuthClient {
   /** As it is stored; asks nobody. */
   get session(): Session | null {
     if (this.#session === undefined) {
-      this.#session = storedSession(this.#storage.getItem(STORAGE_KEY))
+      this.#session = storedSession(this.#storage.read())
       this.#planRefresh()
     }
     return this.#session
@@ -223,8 +222,8 @@ export class AuthClient {
     this.#session = session
     if (session) {
       this.hasEnded = false
-      this.#storage.setItem(STORAGE_KEY, JSON.stringify(session))
-    } else this.#storage.removeItem(STORAGE_KEY)
+      this.#storage.write(JSON.stringify(session))
+    } else this.#storage.remove()
     this.#planRefresh()
     this.#changes.tell(session)
   }

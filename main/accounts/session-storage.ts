@@ -1,13 +1,14 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord, messageOf, parseJson } from '../../common/values.ts'
+import { fieldsOf, messageOf, parseJson } from '../../common/values.ts'
 import { readPrivateJson, writePrivateFile } from '../basics/private-file.ts'
 
 export function authSessionPath(userData: string): string {
   return join(userData, 'auth-session.bin')
 }
 
-type Values = Record<string, string>
+/** A stored sign-in has this name. */
+const NAME = 'pellwyn-auth'
 
 /**
  * Keeps the sign-in between starts, in a file of its own. Anything unreadable there means signed out; when it
@@ -17,28 +18,27 @@ type Values = Record<string, string>
 export class SessionFileStorage {
   readonly #file: string
   readonly #backendId: string
-  #values: Values | null = null
-  #others: Record<string, Values> = {}
+  /** By backend. */
+  #sessions: Map<string, unknown> | undefined
 
   constructor(file: string, backendId: string) {
     this.#file = file
     this.#backendId = backendId
   }
 
-  getItem(key: string): string | null {
-    return this.#load()[key] ?? null
+  read(): string | null {
+    const session = this.#load().get(this.#backendId)
+    return typeof session === 'string' ? session : null
   }
 
-  setItem(key: string, value: string): void {
-    this.#load()[key] = value
+  write(session: string): void {
+    this.#load().set(this.#backendId, session)
     this.#save()
   }
 
-  removeItem(key: string): void {
-    const values = this.#load()
-    if (!Object.hasOwn(values, key)) return
-    delete values[key]
-    if (Object.keys({ ...values, ...this.#others }).length) return this.#save()
+  remove(): void {
+    if (!this.#load().delete(this.#backendId)) return
+    if (this.#load().size > 0) return this.#save()
     try {
       rmSync(this.#file, { force: true })
     } catch {
@@ -46,35 +46,25 @@ export class SessionFileStorage {
     }
   }
 
-  #load(): Values {
-    if (this.#values) return this.#values
-    const { backend = this.#backendId, others = '{}', ...last } = textsOf(readPrivateJson(this.#file))
-    const all = { ...textsByName(others), ...(Object.keys(last).length ? { [backend]: last } : {}) }
-    const { [this.#backendId]: own = {}, ...rest } = all
-    this.#others = rest
-    this.#values = own
-    return own
+  #load(): Map<string, unknown> {
+    if (this.#sessions) return this.#sessions
+    const { backend = this.#backendId, others, [NAME]: last } = fieldsOf(readPrivateJson(this.#file))
+    this.#sessions = new Map(
+      Object.entries(fieldsOf(parseJson(String(others)))).map(([id, values]) => [id, fieldsOf(values)[NAME]]),
+    )
+    if (last !== undefined) this.#sessions.set(String(backend), last)
+    return this.#sessions
   }
 
   #save(): void {
-    const others = Object.keys(this.#others).length ? { others: JSON.stringify(this.#others) } : {}
+    const { [this.#backendId]: own, ...others } = Object.fromEntries(
+      [...this.#load()].map(([id, session]) => [id, { [NAME]: session }]),
+    )
+    const kept = Object.keys(others).length > 0 && { others: JSON.stringify(others) }
     try {
-      writePrivateFile(this.#file, JSON.stringify({ ...this.#load(), backend: this.#backendId, ...others }))
+      writePrivateFile(this.#file, JSON.stringify({ ...own, backend: this.#backendId, ...kept }))
     } catch (error) {
       console.warn('[Auth] failed to persist session:', messageOf(error))
     }
   }
-}
-
-function textsByName(text: string): Record<string, Values> {
-  const stored = parseJson(text)
-  if (!isRecord(stored)) return {}
-  return Object.fromEntries(Object.entries(stored).map(([name, values]) => [name, textsOf(values)]))
-}
-
-function textsOf(stored: unknown): Values {
-  if (!isRecord(stored)) return {}
-  return Object.fromEntries(
-    Object.entries(stored).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
-  )
 }

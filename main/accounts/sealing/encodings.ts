@@ -25,35 +25,19 @@ export function base64UrlDecode(text: string): Uint8Array {
 /** No I, L, O and U, which people mistake for other characters. */
 export const CROCKFORD_ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 
+/** For whole groups of five bytes, each of which gives eight characters. */
 export function crockfordEncode(bytes: Uint8Array): string {
-  let text = ''
-  let value = 0
-  let bits = 0
-  for (const byte of bytes) {
-    value = (value << 8) | byte
-    bits += 8
-    while (bits >= 5) {
-      bits -= 5
-      text += CROCKFORD_ALPHABET[(value >> bits) & 31]
-    }
-    value &= 31
-  }
-  return bits > 0 ? text + CROCKFORD_ALPHABET[(value << (5 - bits)) & 31] : text
+  const value = BigInt(`0x${Buffer.from(bytes).toString('hex')}`)
+  const digits = value.toString(32).padStart((bytes.length / 5) * 8, '0')
+  return Array.from(digits, digit => CROCKFORD_ALPHABET[Number.parseInt(digit, 32)]).join('')
 }
 
 export function crockfordDecode(text: string): Uint8Array {
-  const bytes: number[] = []
-  let value = 0
-  let bits = 0
+  let value = 0n
   for (const character of text) {
     const digit = CROCKFORD_ALPHABET.indexOf(character)
     if (digit < 0) throw new Error('e2ee: invalid Crockford base32 character')
-    value = ((value << 5) | digit) & 0xfff
-    bits += 5
-    if (bits >= 8) {
-      bits -= 8
-      bytes.push((value >> bits) & 255)
-    }
+    value = value * 32n + BigInt(digit)
   }
-  return Uint8Array.from(bytes)
+  return Buffer.from(value.toString(16).padStart((text.length / 8) * 10, '0'), 'hex')
 }
