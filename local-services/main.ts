@@ -11,7 +11,6 @@ import { accountRoutes } from './accounts/routes.ts'
 import { BlobStore } from './blobs/blob-store.ts'
 import { blobRoutes } from './blobs/routes.ts'
 import { companyRoutes, mayShareOutside } from './company/routes.ts'
-import { controlRoutes } from './control.ts'
 import { unknownDatabaseRoutes } from './database/procedures.ts'
 import { dictationRoutes } from './dictation/routes.ts'
 import { importRoutes } from './import/routes.ts'
@@ -30,7 +29,6 @@ import { speechService } from './speech/routes.ts'
 import { isSpeechKey, requireSpeechKey, speechKeyRoutes } from './speech/speech-keys.ts'
 import { meetingRoutes } from './sync/meetings.ts'
 import { recordRoutes } from './sync/records.ts'
-import { usageRoutes } from './usage/routes.ts'
 
 // The outside services as one small local program: a first run needs no account anywhere and no internet.
 //   --data DIR   what they keep between starts
@@ -50,9 +48,8 @@ const accounts = new Accounts(folder)
 const blobs = new BlobStore(accounts, folder)
 const speech = speechService(values.control)
 const transcribeFile = fileTranscriber(relay, speech.takeFileScript)
-const router: Router = new Router(
+const router = new Router(
   [
-    ...(values.control ? controlRoutes(() => router) : []),
     ...accountRoutes(accounts, values.control),
     ...keyRoutes(accounts),
     ...meetingRoutes(blobs),
@@ -71,7 +68,6 @@ const router: Router = new Router(
     ...fileApiRoutes(fileTranscriber(NO_RELAY, speech.takeFileScript), key =>
       isSpeechKey(accounts, key, values.control === true),
     ),
-    ...usageRoutes(accounts),
     ...blobRoutes(blobs),
     ...companyRoutes(accounts),
     // last: it matches every table and procedure that no route above has

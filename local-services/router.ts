@@ -96,17 +96,17 @@ export class Router {
   readonly requests: LoggedRequest[] = []
   readonly faults: Fault[] = []
   readonly #routes: Route[]
-  readonly #logged: boolean
+  readonly #isLogged: boolean
   readonly #socketRoutes: SocketRoute[]
   readonly #server: Server
   readonly #port: Port = createPort({ noDelay: true }, socket => this.accept(socket))
   readonly #connections = new Set<Socket>()
   readonly #sockets = new WebSocketServer({ noServer: true })
 
-  /** `logged`: keeps what came in, for tests; requests hold passwords and keys. */
-  constructor(routes: Route[], socketRoutes: SocketRoute[], logged = false) {
-    this.#logged = logged
-    this.#routes = routes
+  /** `underTest`: keeps what came in, which holds passwords and keys, and opens the addresses that tell it. */
+  constructor(routes: Route[], socketRoutes: SocketRoute[], underTest = false) {
+    this.#isLogged = underTest
+    this.#routes = underTest ? [...this.#controlRoutes(), ...routes] : routes
     this.#socketRoutes = socketRoutes
     this.#server = createServer((request, response) => {
       this.#serve(request, response).catch(error => {
@@ -115,14 +115,6 @@ export class Router {
       })
     })
     this.#server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head))
-  }
-
-  /** All that it answers to: "GET /path". */
-  get addresses(): string[] {
-    return [
-      ...this.#routes.map(({ method, path }) => `${method} ${path}`),
-      ...this.#socketRoutes.map(({ path }) => `GET ${path}`),
-    ]
   }
 
   /** Returns the port; 0 asks for any free one. */
@@ -147,6 +139,20 @@ export class Router {
     this.#port.close()
     // the HTTP server knows only connections that it accepted itself
     for (const socket of this.#connections) socket.destroy()
+  }
+
+  /** Each service may add scripts of its own. */
+  #controlRoutes(): Route[] {
+    return routesOf({
+      'GET /control/routes': () =>
+        json([
+          ...this.#routes.map(({ method, path }) => `${method} ${path}`),
+          ...this.#socketRoutes.map(({ path }) => `GET ${path}`),
+        ]),
+      'GET /control/requests': () => json(this.requests),
+      'POST /control/faults': async request => json(this.faults.push((await request.json()) as Fault)),
+      'DELETE /control/faults': () => json(this.faults.splice(0)),
+    })
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -180,9 +186,9 @@ export class Router {
       .map(route => ({ route, params: matchPath(route.path, url.pathname) }))
       .find(({ params }) => params)
     const chunks: Buffer[] = []
-    if (found || this.#logged) for await (const chunk of incoming) chunks.push(chunk)
+    if (found || this.#isLogged) for await (const chunk of incoming) chunks.push(chunk)
     const body = Buffer.concat(chunks)
-    if (this.#logged) this.#remember(method, url, incoming, body)
+    if (this.#isLogged) this.#remember(method, url, incoming, body)
 
     const fault = this.#takeFault(found?.route.path ?? '')
     if (fault?.delayMs) await sleep(fault.delayMs)

@@ -6,10 +6,15 @@ import { type SendLetter, sendResetLetter, textsIn } from './auth-routes.ts'
 
 const HANDOFF_LIFETIME_MS = 10 * 60_000
 
+/** Usage counts are thrown away: without a backend there is nobody to read them. */
+const acceptCounts = () => json({ ok: true })
+
 /** The product's own account routes. */
 export function backendRoutes(accounts: Accounts, send: SendLetter): Route[] {
   return [
     ...routesOf({
+      'POST /api/analytics/auth-failure': acceptCounts,
+      'POST /api/analytics/install': acceptCounts,
       'POST /api/auth/reset-email': async (request, { url }) => {
         // a foreign web site can only send other types without asking first
         if (!request.headers.get('content-type')?.startsWith('application/json')) return json({}, 415)
@@ -28,6 +33,8 @@ export function backendRoutes(accounts: Accounts, send: SendLetter): Route[] {
       },
     }),
     ...signedInRoutes(accounts, {
+      'POST /api/analytics/track': acceptCounts,
+      'POST /api/telemetry': acceptCounts,
       'POST /api/auth/desktop-handoff/code': async (request, { account }) => {
         const { state, challenge, wrapped_mk, mk_check } = await textsIn(request)
         if (!state || !challenge || !wrapped_mk || !mk_check) return json({ error: 'incomplete' }, 400)

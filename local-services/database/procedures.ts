@@ -22,7 +22,7 @@ export function unknownDatabaseRoutes(): Route[] {
     const [code, what] = rest.startsWith('rpc/')
       ? ['PGRST202', `function public.${rest.slice('rpc/'.length)}`]
       : ['PGRST205', `table 'public.${rest}'`]
-    return new Refusal(404, code, `Could not find the ${what} in the schema cache`).toResponse()
+    throw new Refusal(404, code, `Could not find the ${what} in the schema cache`)
   }
   const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'] as const
   return methods.map(method => ({ method, path: '/backend/rest/v1/*', answer }))

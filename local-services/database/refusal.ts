@@ -1,6 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { inTransaction } from '../accounts/database.ts'
-import { json, type Route } from '../router.ts'
+import { HttpError, type Route } from '../router.ts'
 
 export interface TableAccess {
   database: DatabaseSync
@@ -10,18 +10,9 @@ export interface TableAccess {
 }
 
 /** A refusal in the hosted service's own words and codes, which clients read. */
-export class Refusal extends Error {
-  readonly status: number
-  readonly code: string
-
+export class Refusal extends HttpError {
   constructor(status: number, code: string, message: string) {
-    super(message)
-    this.status = status
-    this.code = code
-  }
-
-  toResponse(): Response {
-    return json({ code: this.code, message: this.message, details: null, hint: null }, this.status)
+    super(status, { code, message, details: null, hint: null })
   }
 }
 
@@ -36,25 +27,24 @@ export function asOwner(
 ): Route['answer'] {
   return async (request, { url }) => {
     const userId = accountOf(request)?.id
-    if (!userId) return new Refusal(401, 'PGRST301', 'JWT expired').toResponse()
+    if (!userId) throw new Refusal(401, 'PGRST301', 'JWT expired')
     const body: unknown = await request.json().catch(() => undefined)
     try {
       return inTransaction(database, () =>
         work({ userId, query: url.searchParams, headers: request.headers, body }),
       )
     } catch (error) {
-      return asRefusal(error).toResponse()
+      throw brokenRule(error) ?? error
     }
   }
 }
 
-function asRefusal(error: unknown): Refusal {
-  if (error instanceof Refusal) return error
-  const message = error instanceof Error ? error.message : ''
-  const [, kind, table] = /^(UNIQUE|NOT NULL) constraint failed: (\w+)/.exec(message) ?? []
+function brokenRule(error: unknown): Refusal | null {
+  const [, kind, table] = /^Error: (UNIQUE|NOT NULL) constraint failed: (\w+)/.exec(String(error)) ?? []
   if (kind === 'UNIQUE') {
     return new Refusal(409, '23505', `duplicate key value violates unique constraint "${table}_pkey"`)
   }
-  if (kind) return new Refusal(400, '23502', `null value in relation "${table}" violates not-null constraint`)
-  throw error
+  return kind
+    ? new Refusal(400, '23502', `null value in relation "${table}" violates not-null constraint`)
+    : null
 }

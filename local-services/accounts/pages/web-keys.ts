@@ -31,13 +31,21 @@ export const newMasterKey = (): Bytes => crypto.getRandomValues(new Uint8Array(3
 /** What the backend knows as the password, and the key that wraps the master key. */
 export async function deriveAuthKeys(email: string, password: string) {
   const salt = await crypto.subtle.digest('SHA-256', utf8(KDF_SALT_PREFIX + sameAddress(email)))
-  const typed = await crypto.subtle.importKey('raw', utf8(password), 'PBKDF2', false, ['deriveBits'])
-  const stretch = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations: PBKDF2_ITERATIONS }
-  const seed = new Uint8Array(await crypto.subtle.deriveBits(stretch, typed, 256))
+  const seed = await stretchPassword(password, salt, PBKDF2_ITERATIONS)
   return {
     authPassword: toBase64Url(await hkdf(seed, HKDF_INFO_AUTH, 32)),
     encKey: await hkdf(seed, HKDF_INFO_ENC, 32),
   }
+}
+
+export async function stretchPassword(
+  password: string,
+  salt: BufferSource,
+  iterations: number,
+): Promise<Bytes> {
+  const typed = await crypto.subtle.importKey('raw', utf8(password), 'PBKDF2', false, ['deriveBits'])
+  const how = { name: 'PBKDF2', hash: 'SHA-256', salt, iterations }
+  return new Uint8Array(await crypto.subtle.deriveBits(how, typed, 256))
 }
 
 export const wrapForPassword = (encKey: Bytes, masterKey: Bytes) => seal(encKey, masterKey, AAD_MK_PASSWORD)

@@ -6,7 +6,7 @@ import {
   type MediaKind,
 } from '../../../common/key-labels.ts'
 import type { SharePasswordWrap } from '../../../common/share.ts'
-import { type Bytes, fromBase64Url, hkdf, open } from '../../accounts/pages/web-keys.ts'
+import { type Bytes, fromBase64Url, hkdf, open, stretchPassword } from '../../accounts/pages/web-keys.ts'
 
 const FRAME_HEADER_BYTES = 24
 /** The envelope names the rounds, and a hostile one could keep the browser busy for hours. */
@@ -19,18 +19,8 @@ export async function unwrapShareKey(
   { salt, iter, wrapped_sk }: SharePasswordWrap,
   password: string,
 ): Promise<Bytes> {
-  const typed = await crypto.subtle.importKey('raw', utf8(password), 'PBKDF2', false, ['deriveBits'])
-  const stretch = {
-    name: 'PBKDF2',
-    hash: 'SHA-256',
-    salt: fromBase64Url(salt),
-    iterations: Math.min(iter, MAX_ITERATIONS),
-  }
-  return open(
-    new Uint8Array(await crypto.subtle.deriveBits(stretch, typed, 256)),
-    wrapped_sk,
-    aadSharePassword(shareId),
-  )
+  const key = await stretchPassword(password, fromBase64Url(salt), Math.min(iter, MAX_ITERATIONS))
+  return open(key, wrapped_sk, aadSharePassword(shareId))
 }
 
 export async function openPayload(shareId: string, key: Bytes, sealed: string): Promise<unknown> {
