@@ -15,7 +15,7 @@ import { RealtimeSttClient, type RealtimeSttOptions } from './realtime-client.ts
 import type { LabelSession, SpeakerLabeler } from './speaker-labeler.ts'
 import { defaultTranslationTarget, LiveLineTranslator } from './translation/line-translator.ts'
 
-interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPerson' | 'refusals'> {
+export interface LiveTranscriptionOptions extends Omit<RealtimeSttOptions, 'inPerson' | 'refusals'> {
   /** Where the user's own key goes; `url` takes the backend's keys. */
   ownKeyUrl: string
   settings: Pick<SettingsStore, 'getApiKey' | 'get' | 'set'>

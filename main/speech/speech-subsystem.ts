@@ -1,50 +1,34 @@
 import { preferredLanguages } from '../../platform/languages.ts'
-import type { BackendApi } from '../accounts/backend-api.ts'
-import type { LlmClient } from '../ai/llm-client.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
-import type { SettingsStore } from '../settings/settings-store.ts'
 import { sttLanguageHints } from '../texts/interface-language.ts'
-import { LiveTranscription } from './live-transcription.ts'
-import type { SpeakerLabeler } from './speaker-labeler.ts'
+import { LiveTranscription, type LiveTranscriptionOptions } from './live-transcription.ts'
 
 const PREWARM_DELAY_MS = 2000
 
-interface SpeechDeps {
+interface SpeechDeps
+  extends Pick<LiveTranscriptionOptions, 'settings' | 'backend' | 'llm' | 'speakerLabeler'> {
   endpoints: ServiceEndpoints
-  settings: SettingsStore
-  backend: BackendApi
-  llm: LlmClient
-  speakerLabeler: SpeakerLabeler
   sendToMainWindow: Push
 }
 
-export function createSpeechSubsystem({
-  endpoints,
-  settings,
-  backend,
-  llm,
-  speakerLabeler,
-  sendToMainWindow,
-}: SpeechDeps): Subsystem {
+export function createSpeechSubsystem(deps: SpeechDeps): Subsystem {
+  const { endpoints } = deps
   const live = new LiveTranscription({
+    ...deps,
     url: endpoints.sttLiveWs,
     model: endpoints.modelSttLive,
     ownKeyUrl: endpoints.sttOwnKeyLiveWs,
-    languageHints: () => sttLanguageHints(settings, preferredLanguages),
-    settings,
-    backend,
+    languageHints: () => sttLanguageHints(deps.settings, preferredLanguages),
     backupModel: endpoints.sttBackupModel,
-    llm,
-    speakerLabeler,
   })
   return {
     registerHandlers: handle =>
       handle('stt', {
         isAvailable: () => live.isAvailable(),
         setInPerson: inPerson => live.setInPerson(inPerson),
-        start: () => live.start(sendToMainWindow),
+        start: () => live.start(deps.sendToMainWindow),
         stop: () => live.stop(),
         sendAudio: batch => live.sendAudio(batch),
         isConnected: () => live.isConnected,
