@@ -2,35 +2,20 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Browser, type PageBounds } from './browser/browser.ts'
-import type { LocalAnswer, PageServer } from './browser/page-server.ts'
+import { Browser, type BrowserOptions, type PageBounds } from './browser/browser.ts'
+import type { PageServer, PageServerOptions } from './browser/page-server.ts'
 import { LocalPort } from './local-port.ts'
 import { Messages } from './messages.ts'
 import { AppWindow, type WindowOptions } from './window.ts'
 import { pointerPosition } from './window-looks.ts'
 
-interface DesktopOptions {
-  title: string
-  /** The browser program that draws the windows. */
-  program: string
-  profileFolder: string
-  crashFolder: string
-  /** "http://name.localhost": fixed, so that the pages find their storage again at every start. */
-  origin: string
-  pageFolder: string
-  headless: boolean
-  debugPort?: string
-  /** Shown before a page paints. */
-  background: string
-  isDark: boolean
-}
+type DesktopOptions = Omit<BrowserOptions, 'port' | 'secret'> &
+  Pick<PageServerOptions, 'pageFolder' | 'background' | 'title'>
 
 /** What pages get, besides the files of their folder. */
-interface PageAnswers {
-  pageHeaders: () => Record<string, string>
+interface PageAnswers extends Pick<PageServerOptions, 'pageHeaders' | 'localFile'> {
   /** Plain values that every page's bridge reads once. */
   pageEnvironment: (window: AppWindow) => Record<string, unknown>
-  localFile: (encodedPath: string, range: string | undefined) => Promise<LocalAnswer>
 }
 
 export interface Display {

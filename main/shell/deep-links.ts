@@ -1,25 +1,17 @@
 import { messageOf } from '../../common/values.ts'
-import type { AuthService } from '../accounts/auth-service.ts'
-import type { BrowserHandoff } from '../accounts/sign-in/browser-handoff.ts'
-import type { OAuthSignIn } from '../accounts/sign-in/oauth-sign-in.ts'
+import type { AuthChannelServices } from '../accounts/account-channels.ts'
 import { linkKind } from '../accounts/sign-in/sign-in-links.ts'
-import type { InstallFunnel } from '../accounts/sign-in/sign-in-reports.ts'
 import { logError } from '../basics/error-log.ts'
-import type { Push } from '../basics/push.ts'
 import { mainText } from '../texts/main-text.ts'
 
-export interface DeepLinkServices {
+export interface DeepLinkServices
+  extends Pick<AuthChannelServices, 'auth' | 'oauth' | 'handoff' | 'funnel' | 'sendToMainWindow'> {
   scheme: string
-  auth: AuthService
-  oauth: OAuthSignIn
-  handoff: BrowserHandoff
   isUnlocked: () => boolean
   pullAll: () => Promise<unknown>
   showMainWindow: () => unknown
-  sendToMainWindow: Push
   /** The user's choice, which may be none. */
   uiLanguage: () => unknown
-  funnel: InstallFunnel
 }
 
 /**

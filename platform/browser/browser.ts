@@ -11,12 +11,13 @@ export const OPENING_PATH = '/opening/'
 /** What the pages stored last, such as an unsaved note, is written only now, and a busy computer takes its time. */
 const CLOSE_MS = 15_000
 
-interface BrowserOptions {
+export interface BrowserOptions {
   program: string
   /** Holds the pages' storage; nobody else's browser uses it. */
   profileFolder: string
-  /** The pages' fixed origin and the local port that answers for it. */
+  /** "http://name.localhost": fixed, so that the pages find their storage again at every start. */
   origin: string
+  /** Answers for the origin on this computer. */
   port: number
   /** Sent with every request of our own pages, by nothing else. */
   secret: string

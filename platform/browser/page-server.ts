@@ -15,13 +15,13 @@ export interface LocalAnswer {
   body: string | Readable
 }
 
-interface PageServerOptions {
+export interface PageServerOptions {
   /** The only address under which our pages know this server. */
   origin: string
   /** Drawn at each start; whoever doesn't send it is refused before anything else happens. */
   secret: string
   pageFolder: string
-  /** The empty page's colour. */
+  /** The empty page's colour, which shows before a page paints. */
   background: string
   title: string
   /** Sent with every page and asset. */

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { PageBounds } from '../browser/browser.ts'
 import { EVENT, MASK, sharedConnection } from './connection.ts'
 import { bindLibrary, xlib } from './xlib.ts'
 
@@ -6,11 +7,7 @@ const xshape = bindLibrary('libXext.so.6', {
   XShapeCombineRectangles: 'void(void*, ulong, int, int, int, void*, int, int, int)',
 })
 
-export interface OverlayBounds {
-  x?: number
-  y?: number
-  width: number
-  height: number
+export interface OverlayBounds extends PageBounds {
   /** There is no transparency, so the window is cut to a rounded rectangle, this far from its top and bottom. */
   outline?: { radius: number; inset?: number }
 }

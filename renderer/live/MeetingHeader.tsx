@@ -13,7 +13,7 @@ import { ResearchPill } from '../research/ResearchPill.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './MeetingHeader.module.css'
-import type { LivePane } from './MeetingPanes.tsx'
+import type { MeetingPanesProps } from './MeetingPanes.tsx'
 import {
   PauseButton,
   RecordingClock,
@@ -23,10 +23,7 @@ import {
   StopButton,
 } from './RecordingControls.tsx'
 
-interface MeetingHeaderProps {
-  pane: LivePane
-  onPane: (pane: LivePane) => void
-  showTranslation: boolean
+interface MeetingHeaderProps extends MeetingPanesProps {
   onShowTranslation: (show: boolean) => void
 }
 

@@ -10,7 +10,7 @@ import { jumpToLiveLine, liveMeetingContext } from './live-context.ts'
 
 export type LivePane = 'transcript' | 'notes' | 'context'
 
-interface MeetingPanesProps {
+export interface MeetingPanesProps {
   pane: LivePane
   onPane: (pane: LivePane) => void
   showTranslation: boolean

@@ -11,11 +11,11 @@ import { LiveLineEditor } from './LiveLineEditor.tsx'
 import type { Paragraph } from './passages.ts'
 import styles from './TranscriptParagraph.module.css'
 
-interface TranscriptParagraphProps {
+export interface TranscriptParagraphProps {
   paragraph: Paragraph
   isTabStop: boolean
   showTranslation: boolean
-  /** Its only line, while that is being corrected. */
+  /** The line that is being corrected, if it is in here. It is a paragraph of its own. */
   edited: Utterance | null
   onEdit: (id: string) => void
   onEditEnd: (id: string) => void

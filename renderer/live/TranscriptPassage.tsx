@@ -1,17 +1,11 @@
 import { memo } from 'react'
-import type { Utterance } from '../../common/meeting.ts'
 import type { Passage } from './passages.ts'
-import { TranscriptParagraph } from './TranscriptParagraph.tsx'
+import { TranscriptParagraph, type TranscriptParagraphProps } from './TranscriptParagraph.tsx'
 
-interface TranscriptPassageProps {
+interface TranscriptPassageProps extends Omit<TranscriptParagraphProps, 'paragraph' | 'isTabStop'> {
   passage: Passage
   /** The Tab key stops at the newest paragraph only; the arrow keys lead through all. */
   isNewest: boolean
-  showTranslation: boolean
-  /** The line that is being corrected, when it is one of these. */
-  edited: Utterance | null
-  onEdit: (id: string) => void
-  onEditEnd: (id: string) => void
 }
 
 export const TranscriptPassage = memo(function TranscriptPassage({

@@ -2,6 +2,7 @@ import type { TranscriptWord, Utterance } from '../../../common/meeting.ts'
 import { CJK_OR_WIDE } from '../../../common/scripts.ts'
 import { joinWords, needsSpaceBefore } from '../../../common/speech/word-spacing.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
+import type { LineContext } from '../tokens.ts'
 
 export const KEEP_ALIVE = JSON.stringify({ type: 'KeepAlive' })
 export const FINALIZE = JSON.stringify({ type: 'Finalize' })
@@ -45,11 +46,8 @@ export function readBackupResult(frame: string): BackupResult | null {
   }
 }
 
-interface ResultContext {
+interface ResultContext extends LineContext {
   id: string
-  offsetSec: number
-  inPerson: boolean
-  language: string
   /** The stretch of the meeting that is this connection's to write; other words are somebody else's. */
   fromSec: number
   untilSec: number
