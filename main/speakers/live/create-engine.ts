@@ -12,18 +12,13 @@ interface EngineSetting {
   backend: BackendApi
 }
 
-export function createLiveSpeakerEngine({
-  userData,
-  resources,
-  settings,
-  backend,
-}: EngineSetting): LiveSpeakerEngine {
+export function createLiveSpeakerEngine(given: EngineSetting): LiveSpeakerEngine {
   const kind = speakerEngineKind()
-  const installer = new SpeakerModelInstaller(userData, manifestFor(kind))
+  const installer = new SpeakerModelInstaller(given.userData, manifestFor(kind))
   return new LiveSpeakerEngine({
-    isSwitchedOn: () => settings.get('liveSpeakersEnabled') === true,
-    serverSwitch: new ServerSwitch(userData, backend),
+    isSwitchedOn: () => given.settings.get('liveSpeakersEnabled') === true,
+    serverSwitch: new ServerSwitch(given.userData, given.backend),
     installer,
-    command: () => helperCommand(kind, resources, installer.dir),
+    command: () => helperCommand(kind, given.resources, installer.dir),
   })
 }
