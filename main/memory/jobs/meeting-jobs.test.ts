@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { learnedItem, meetingDataOf, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { BACKFILL_OPEN, backfillLedger } from '../context/backfill.ts'
 import type { MemoryContext } from '../context/context.ts'
-import { allowNetwork, priorityFor } from '../context/queue-work.ts'
+import { allowNetwork, priorityFor, queueItemEmbedding } from '../context/queue-work.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { addDays, nowIso } from '../db/times.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
@@ -56,6 +56,7 @@ test('an excluded meeting is not sent anywhere nor waited for, until it is taken
   saveMeeting({ id: 'm1', lines })
   await runJobs()
   await reconcile(ctx)
+  await runJobs()
   expect(memoryStatus(ctx)).toMatchObject({ indexedMeetings: 1, semantic: 'ready', pendingJobs: 0 })
   expect([llm.embed.mock.calls, llm.complete.mock.calls]).toEqual([[], []])
   await ctx.identity.applyOps([{ op: 'setMeetingExcludedFromVault', meetingId: 'm1', excluded: false }])
@@ -162,13 +163,17 @@ test('while paused meetings are only indexed; resuming catches up', async () => 
 test('the search by meaning comes back after a moment without its service', async () => {
   const llm = { embed: embed() }
   llm.embed.mockResolvedValueOnce(null as never)
-  const { ctx, saveMeeting, runJobs } = await openTestMemory({ llm })
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory({ llm })
+  const { id } = learnedItem(ctx, { subjectId: 'person:self', statement: 'Has a crane.' })
+  queueItemEmbedding(ctx)
+  await runJobs()
   saveMeeting({ id: 'm1', lines })
   await runJobs()
   expect(memoryStatus(ctx)).toMatchObject({ embeddedMeetings: 0, semantic: 'off' })
   await runJobs(3_600_000)
   await runJobs()
   expect(memoryStatus(ctx)).toMatchObject({ embeddedMeetings: 1, semantic: 'ready' })
+  expect(db.column(`SELECT owner_id FROM vectors WHERE owner_type = 'item'`)).toEqual([id])
 })
 
 test('the back-fill has a daily limit and a cap across devices', async () => {

@@ -8,6 +8,7 @@ import {
   queueEmbedding,
   queueExtraction,
   queueIndex,
+  queueItemEmbedding,
 } from '../context/queue-work.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { timeSlices } from '../db/time-slices.ts'
@@ -53,6 +54,7 @@ export async function reconcile(ctx: MemoryContext): Promise<void> {
     if (needsExtraction(row) && !ctx.settings.paused && !capped) queueExtraction(ctx, row, true, readings++)
     if (needsEmbedding(row) && embeddingsWanted(ctx)) queueEmbedding(ctx, row, true, embeddings++)
   }
+  queueItemEmbedding(ctx)
   if (lacksWords) {
     setMeta(db, INDEXED_WORDS, WORDS_VERSION)
     await mergeSegmentIndex(db)

@@ -1,7 +1,7 @@
 import { hash64 } from '../../../common/memory/hash64.ts'
 import type { EmbedResult } from '../../ai/llm-client.ts'
 import type { MemoryContext } from '../context/context.ts'
-import { queueItemEmbedding, queueReconcile } from '../context/queue-work.ts'
+import { queueReconcile } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { getItemRow } from '../rows/items.ts'
@@ -140,5 +140,4 @@ export function switchModel(ctx: MemoryContext, model: string): void {
     setMeta(db, 'embed_model', model)
   })
   queueReconcile(ctx)
-  queueItemEmbedding(ctx)
 }
