@@ -42,7 +42,10 @@ function createPrivateFile(path: string): void {
   }
 }
 
-/** With `secure_delete`, what the user deletes doesn't linger in the file's free pages. */
+/**
+ * With `secure_delete`, what the user deletes doesn't linger in the file's free pages. By default only 2 MB are kept in
+ * memory, so that with a year's data every query would read the file again.
+ */
 function applyPragmas(db: MemoryDb): void {
   if (!db.scalar('PRAGMA page_count')) db.exec('PRAGMA page_size = 8192')
   db.exec(`
@@ -51,6 +54,7 @@ function applyPragmas(db: MemoryDb): void {
     PRAGMA foreign_keys = ON;
     PRAGMA temp_store = MEMORY;
     PRAGMA secure_delete = ON;
+    PRAGMA cache_size = -65536;
   `)
 }
 

@@ -2,6 +2,7 @@ import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MeetingActionItem } from '../../../common/memory/notes.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import { tokenize, tokenOverlap } from '../../../common/search/tokenize.ts'
+import { distinctValues } from '../../../common/values.ts'
 import { readMetadata } from '../../library/meeting-folder.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { MemoryContext, ReadContext } from '../context/context.ts'
@@ -45,10 +46,7 @@ export async function collectMeetingActions(
   })
   // a meeting with damaged files is only left out
   const shown = (await Promise.all(actions.map(items => items.catch(() => [])))).flat().slice(0, MAX_ITEMS)
-  const promises = promisesIn(
-    ctx,
-    meetings.map(({ id }) => id),
-  )
+  const promises = promisesIn(ctx, distinctValues(shown.map(({ meetingId }) => meetingId)))
   const nextSlice = timeSlices(ctx.db, SLICE_MS)
   const items: MeetingActionItem[] = []
   for (const { line, ...action } of shown) {

@@ -102,7 +102,8 @@ function openCommitmentCounts(db: MemoryDb): ReadonlyMap<string, number> {
   return db.memo('open-commitment-counts', () => {
     const counts = new Map<string, number>()
     const rows = db.all<Record<string, string>>(
-      `SELECT subject_id, owner_id, counterparty_id FROM items WHERE kind = 'commitment' AND status = 'active'`,
+      `SELECT subject_id, owner_id, counterparty_id FROM items NOT INDEXED
+       WHERE kind = 'commitment' AND status = 'active'`,
     )
     for (const row of rows)
       for (const id of new Set(Object.values(row))) counts.set(id, (counts.get(id) ?? 0) + 1)
