@@ -7,7 +7,7 @@ import { useRebuild } from '../contacts/upkeep/use-rebuild.ts'
 import { Button } from '../kit/Button.tsx'
 import { NoticeLine } from '../kit/NoticeLine.tsx'
 import { useNotice } from '../kit/notice.ts'
-import { readStored, writeStored } from '../kit/page-storage.ts'
+import { useStoredChoice } from '../kit/page-storage.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { openContact, openMeeting } from '../store/navigation.ts'
 import { useVault } from '../store/vault.ts'
@@ -26,25 +26,20 @@ const VaultGraph = lazy(async () => ({
   default: (await import('../contacts/graph/VaultGraph.tsx')).VaultGraph,
 }))
 
-const PANEL_KEY = 'tavrine.vaultOpen'
-
 /** The "Chat" page: questions to the memory of all meetings, with the contacts beside them. */
 export function VaultHome() {
   const t = useTranslate()
   const store = useVault().data
   const meetings = useMeetingStore(state => state.meetings)
   const [notice, notify] = useNotice()
-  const [panelOpen, setPanelOpen] = useState(() => readStored(PANEL_KEY) !== 'false')
+  const [panel, showPanel] = useStoredChoice('tavrine.vaultOpen', ['true', 'false'], 'true')
+  const panelOpen = panel === 'true'
   const [overlay, setOverlay] = useState<'add' | 'graph' | null>(null)
   const composer = useRef<ComposerHandle>(null)
   const chat = useHomeChat(notify, () => composer.current?.focus())
   const cleanup = useCleanup(store, notify)
   const rebuild = useRebuild(notify)
 
-  const showPanel = (open: boolean) => {
-    setPanelOpen(open)
-    writeStored(PANEL_KEY, String(open))
-  }
   const add = () => {
     // adding from a text replaces the snapshot that a pending Undo would restore
     notify(null)
@@ -58,7 +53,7 @@ export function VaultHome() {
     cleanup: cleanup.scan,
     duplicateReview: cleanup.reviewDuplicates,
     rebuild: rebuild.start,
-    browser: () => showPanel(true),
+    browser: () => showPanel('true'),
   })
 
   return (
@@ -76,7 +71,7 @@ export function VaultHome() {
             size="sm"
             title={t(panelOpen ? 'vault.hideVault' : 'vault.showVault')}
             aria-expanded={panelOpen}
-            onClick={() => showPanel(!panelOpen)}
+            onClick={() => showPanel(panelOpen ? 'false' : 'true')}
           >
             <PanelRight size={15} strokeWidth={1.75} aria-hidden />
             <span>{t('vault.vault')}</span>

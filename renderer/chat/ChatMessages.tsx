@@ -1,6 +1,6 @@
 import { memo, useState } from 'react'
 import type { Citation } from '../../common/answers/citations.ts'
-import type { MeetingChatContext } from '../../common/meeting-chat.ts'
+import { type MeetingChatContext, transcriptLines } from '../../common/meeting-chat.ts'
 import { PassagePreview } from '../answers/PassagePreview.tsx'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -10,8 +10,9 @@ import { Chip } from '../kit/Chip.tsx'
 import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { useMemoryStore } from '../memory/memory-store.ts'
 import type { ChatEntry, ChatThread } from '../research/chat-thread.ts'
-import { ResearchOffer } from '../research/ResearchOffer.tsx'
+import { ResearchOfferChip } from '../research/ResearchOffer.tsx'
 import { ResearchTurn } from '../research/ResearchTurn.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import { ChatAnswer } from './ChatAnswer.tsx'
@@ -98,14 +99,15 @@ const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ..
       )}
       {lookup && <LookupStatus {...lookup} />}
       {offer && (
-        <ResearchOffer
-          requestId={id}
-          question={offer}
-          live={live}
-          meetingId={meetingId}
-          getContext={getContext}
+        <ResearchOfferChip
+          getRequest={() => ({
+            question: offer,
+            originRequestId: id,
+            ...researchOrigin(meetingId, getContext()),
+          })}
           onStarted={task => {
             const { live, duration_seconds } = getContext()
+            useMemoryStore.getState().recordDispatch({ requestId: id, task })
             thread.update(id, () => ({ offer: undefined }))
             thread.add(thread.awaitResearch(task.id, live ? { at: duration_seconds } : {}))
           }}
@@ -114,6 +116,17 @@ const Turn = memo(function Turn({ entry, meetingId, thread, live, getContext, ..
     </div>
   )
 })
+
+function researchOrigin(originMeetingId: string, context: MeetingChatContext) {
+  const { title, date, live } = context
+  return {
+    origin: live ? ('live_chat' as const) : ('meeting_chat' as const),
+    originMeetingId,
+    originMeetingTitle: title || null,
+    originMeetingDate: date || null,
+    ...(live && { originLines: transcriptLines(context) }),
+  }
+}
 
 function LookupStatus({ lookupId, step, failed }: NonNullable<ChatEntry['lookup']>) {
   const t = useTranslate()

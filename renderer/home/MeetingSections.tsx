@@ -1,6 +1,7 @@
-import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useLayoutEffect, useMemo, useRef } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import layout from '../kit/layout.module.css'
+import { useStoredChoice } from '../kit/page-storage.ts'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { BulkMinutesExport } from '../minutes/BulkMinutesExport.tsx'
 import { useTranslate } from '../texts/language.tsx'
@@ -9,13 +10,7 @@ import { formatShortDate } from '../texts/short-date.ts'
 import { useKeptPlace } from './kept-place.ts'
 import { MeetingRows } from './MeetingRows.tsx'
 import styles from './MeetingSections.module.css'
-import {
-  filterByOrigin,
-  searchMeetings,
-  splitTodayAndEarlier,
-  storedOriginFilter,
-  storeOriginFilter,
-} from './meeting-filters.ts'
+import { filterByOrigin, type OriginFilter, searchMeetings, splitTodayAndEarlier } from './meeting-filters.ts'
 import type { PersonIdForName } from './people.ts'
 import { useSearchReport } from './search-report.ts'
 
@@ -53,7 +48,11 @@ export function AllMeetings(props: MeetingSectionsProps & { now: Date }) {
 
 function TodayAndEarlier({ meetings, now, ...rows }: MeetingSectionsProps & { now: Date }) {
   const t = useTranslate()
-  const [filter, setFilter] = useState(storedOriginFilter)
+  const [filter, setFilter] = useStoredChoice<OriginFilter>(
+    'tavrine.meetingFilter',
+    ['recorded', 'uploaded'],
+    'all',
+  )
   const { today, earlier } = useMemo(() => splitTodayAndEarlier(meetings, now), [meetings, now])
   const shown = useMemo(() => filterByOrigin(earlier, filter), [earlier, filter])
   const place = useKeptPlace()
@@ -81,10 +80,7 @@ function TodayAndEarlier({ meetings, now, ...rows }: MeetingSectionsProps & { no
               ['uploaded', t('sidebar.filterUploaded')],
             ]}
             value={filter}
-            onChange={choice => {
-              setFilter(choice)
-              storeOriginFilter(choice)
-            }}
+            onChange={setFilter}
           />
         </div>
         {shown.length > 0 ? (

@@ -1,8 +1,7 @@
 import { searchKey, searchText } from '../../common/identity/name-key.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { readStoredChoice, writeStored } from '../kit/page-storage.ts'
 
-type OriginFilter = 'all' | 'recorded' | 'uploaded'
+export type OriginFilter = 'all' | 'recorded' | 'uploaded'
 
 export function isUploadedMeeting(meeting: MeetingIndexEntry): boolean {
   return meeting.origin === 'uploaded'
@@ -37,14 +36,4 @@ export function searchMeetings(meetings: MeetingIndexEntry[], query: string): Me
     ({ title, participants, languages_detected }) =>
       holds(title) || participants.some(holds) || languages_detected.some(holds),
   )
-}
-
-const FILTER_KEY = 'tavrine.meetingFilter'
-
-export function storedOriginFilter(): OriginFilter {
-  return readStoredChoice<OriginFilter>(FILTER_KEY, ['recorded', 'uploaded'], 'all')
-}
-
-export function storeOriginFilter(filter: OriginFilter): void {
-  writeStored(FILTER_KEY, filter)
 }

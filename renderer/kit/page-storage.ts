@@ -1,3 +1,5 @@
+import { useState } from 'react'
+
 /** Small preferences of this computer. Storage may be full or switched off, which must never break a page. */
 
 export function readStored(key: string, whenUnusable: string | null = null): string | null {
@@ -24,6 +26,20 @@ export function readStoredChoice<Choice extends string>(
 ): Choice {
   const stored = readStored(key)
   return allowed.find(choice => choice === stored) ?? fallback
+}
+
+/** `useState` for such a choice. */
+export function useStoredChoice<Choice extends string>(
+  key: string,
+  allowed: readonly Choice[],
+  fallback: Choice,
+): [choice: Choice, choose: (next: Choice) => void] {
+  const [choice, setChoice] = useState(() => readStoredChoice(key, allowed, fallback))
+  const choose = (next: Choice) => {
+    writeStored(key, next)
+    setChoice(next)
+  }
+  return [choice, choose]
 }
 
 export function removeStored(key: string): void {

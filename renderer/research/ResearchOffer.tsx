@@ -1,5 +1,4 @@
 import { Telescope } from 'lucide-react'
-import { type MeetingChatContext, transcriptLines } from '../../common/meeting-chat.ts'
 import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
 import { useBusy } from '../kit/busy.ts'
 import { Chip } from '../kit/Chip.tsx'
@@ -30,46 +29,5 @@ export function ResearchOfferChip({ getRequest, onStarted }: ResearchOfferChipPr
     >
       {t('memory.research.offer')}
     </Chip>
-  )
-}
-
-interface ResearchOfferProps {
-  requestId: string
-  question: string
-  live: boolean
-  meetingId: string
-  getContext: () => Pick<MeetingChatContext, 'title' | 'date' | 'speakers' | 'utterances'>
-  onStarted: (task: ResearchTask) => void
-}
-
-/** The offer in a meeting's chat. */
-export function ResearchOffer({
-  requestId,
-  question,
-  live,
-  meetingId,
-  getContext,
-  onStarted,
-}: ResearchOfferProps) {
-  return (
-    <ResearchOfferChip
-      getRequest={() => {
-        const context = getContext()
-        const { title, date } = context
-        return {
-          question,
-          origin: live ? 'live_chat' : 'meeting_chat',
-          originMeetingId: meetingId,
-          originMeetingTitle: title || null,
-          originMeetingDate: date || null,
-          ...(live && { originLines: transcriptLines(context) }),
-          originRequestId: requestId,
-        }
-      }}
-      onStarted={task => {
-        useMemoryStore.getState().recordDispatch({ requestId, task })
-        onStarted(task)
-      }}
-    />
   )
 }

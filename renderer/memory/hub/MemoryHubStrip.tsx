@@ -7,7 +7,7 @@ import { Chip } from '../../kit/Chip.tsx'
 import { Form } from '../../kit/Form.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
-import { readStored, writeStored } from '../../kit/page-storage.ts'
+import { useStoredChoice } from '../../kit/page-storage.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { requestNewHomeChat } from '../client/home-chat-intent.ts'
@@ -16,15 +16,12 @@ import { useMemoryStore } from '../memory-store.ts'
 import { HubCards } from './HubCards.tsx'
 import styles from './MemoryHubStrip.module.css'
 
-const COLLAPSED_KEY = 'tavrine.hubCollapsed'
-const isHubCollapsed = () => readStored(COLLAPSED_KEY) === '1'
-const setHubCollapsed = (collapsed: boolean) => writeStored(COLLAPSED_KEY, collapsed ? '1' : '0')
-
 /** The memory on the home screen: a box to ask it, what is due, and what waits for review. */
 export function MemoryHubStrip() {
   const t = useTranslate()
   const { data: hub } = useMemoryQuery(['hub'], memory => memory.hub())
-  const [collapsed, setCollapsed] = useState(isHubCollapsed)
+  const [choice, choose] = useStoredChoice('tavrine.hubCollapsed', ['0', '1'], '0')
+  const collapsed = choice === '1'
 
   const hasCards =
     hub && hub.awaitingConfirmation.total + hub.commitments.total + hub.recentProjectChanges.length > 0
@@ -39,10 +36,7 @@ export function MemoryHubStrip() {
             icon={collapsed ? ChevronDown : ChevronUp}
             label={t(collapsed ? 'memory.hub.show' : 'memory.hub.hide')}
             aria-expanded={!collapsed}
-            onClick={() => {
-              setCollapsed(!collapsed)
-              setHubCollapsed(!collapsed)
-            }}
+            onClick={() => choose(collapsed ? '0' : '1')}
           />
         )}
       </div>
