@@ -10,7 +10,7 @@ import { MemorySection } from '../../memory/display/Sections.tsx'
 import styles from '../../memory/person/person.module.css'
 import { openEntity } from '../../store/navigation.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { saveVaultEdit } from '../vault-edit.ts'
+import { saveVaultEdit } from '../change-vault.ts'
 
 export function DuplicateCandidates({
   entityId,

@@ -9,7 +9,7 @@ import layout from '../../kit/layout.module.css'
 import { TextField } from '../../kit/TextField.tsx'
 import { showUndoToast } from '../../kit/toast.ts'
 import { useTranslate } from '../../texts/language.tsx'
-import { saveVaultEdit } from '../vault-edit.ts'
+import { saveVaultEdit } from '../change-vault.ts'
 
 interface PairFormProps {
   labels: { name: string; value: string; save: string; remove: string }

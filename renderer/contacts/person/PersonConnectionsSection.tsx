@@ -19,11 +19,11 @@ import { openEntity, openMeeting } from '../../store/navigation.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatRelativeDay } from '../../texts/relative-day.ts'
 import { shownTitle } from '../../texts/shown-title.ts'
+import { saveVaultEdit } from '../change-vault.ts'
 import { EntityAvatar } from '../EntityAvatar.tsx'
 import type { ContactInsights } from '../model/insights.ts'
 import { sortBy } from '../model/text-order.ts'
 import { canonicalEntities, statedRelationships } from '../model/vault-reading.ts'
-import { saveVaultEdit } from '../vault-edit.ts'
 import styles from './PersonPage.module.css'
 
 interface PersonConnectionsSectionProps {
