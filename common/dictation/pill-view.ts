@@ -64,10 +64,6 @@ const BACKGROUND_NOTICES: readonly PillNotice[] = ['learned', 'offlineSaved', 'i
 
 export const isListening = (phase: string | null): boolean => phase === 'listening' || phase === 'handsFree'
 
-export function pillControls(view: PillView): { cancel: boolean; finish: boolean } {
-  return { cancel: view.visible, finish: view.visible && isListening(view.phase) }
-}
-
 /** Returns `view` itself when nothing changed. */
 export function reducePillView(view: PillView, event: PillEvent): PillView {
   const next = nextView(view, event)

@@ -3,14 +3,13 @@ import type { DictationSettings } from './settings.ts'
 import type { KeyLayout } from './types.ts'
 
 export interface DictationStatus {
-  /** Pages offer dictation. Settings and the dictation page show it always, and there `helperAvailable` counts. */
+  /** It works on this computer. Settings and the dictation page show it always. */
   available: boolean
   /** The operating system: "darwin", "win32" or "linux". */
   platform: string
   settings: DictationSettings
   permissions: HelperPermissions | null
   helper: HelperStatus
-  helperAvailable: boolean
   historyCount: number
   queued: number
   unboundModifier: number | null

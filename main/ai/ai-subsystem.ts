@@ -7,6 +7,7 @@ import type { SettingsStore } from '../settings/settings-store.ts'
 import type { Track } from '../usage/track.ts'
 import { LlmClient } from './llm-client.ts'
 import { LlmGateway } from './llm-gateway.ts'
+import { chatModelName } from './meeting-request.ts'
 import { SummaryGenerator } from './summary-generator.ts'
 import { registerSummaryHandlers } from './summary-requests.ts'
 
@@ -30,10 +31,7 @@ export function createAiSubsystem(deps: AiDeps) {
     settings,
     backend,
   })
-  const llm = new LlmClient({
-    gateway,
-    defaultModel: () => settings.get('chatLlmModel') || endpoints.modelChat,
-  })
+  const llm = new LlmClient(gateway, () => chatModelName(settings, gateway))
   const summaries = new SummaryGenerator({
     gateway,
     settings,

@@ -36,10 +36,7 @@ function client({ key, bearer = async () => TOKEN }: Setup = {}) {
     backend: { proxyAvailable: () => true, getSupabaseBearer: bearer },
   })
   gateway.used.add(report => reports.push(report))
-  const llm = new LlmClient({
-    gateway,
-    defaultModel: () => 'chat-model',
-  })
+  const llm = new LlmClient(gateway, () => 'chat-model')
   return { llm, reports, endpoints }
 }
 

@@ -35,12 +35,6 @@ export interface EmbedResult {
   vectors: Float32Array[]
 }
 
-interface LlmClientDeps {
-  gateway: LlmGateway
-  /** The user's chat model. */
-  defaultModel: () => string
-}
-
 /** The account's share of background work is used up; it comes back at midnight UTC. */
 export class DailyBackgroundLimitError extends Error {
   override readonly name = 'DailyBackgroundLimitError'
@@ -59,11 +53,12 @@ const TITLE = 'Tavrine'
 /** Asks the language model for memory, research, home chat and live translation; keeps nothing between calls. */
 export class LlmClient {
   readonly #gateway: LlmGateway
-  readonly #deps: LlmClientDeps
+  readonly #defaultModel: () => string
 
-  constructor(deps: LlmClientDeps) {
-    this.#gateway = deps.gateway
-    this.#deps = deps
+  /** `defaultModel` tells the user's chat model. */
+  constructor(gateway: LlmGateway, defaultModel: () => string) {
+    this.#gateway = gateway
+    this.#defaultModel = defaultModel
   }
 
   complete(request: LlmRequest): Promise<LlmResult> {
@@ -101,7 +96,7 @@ export class LlmClient {
     const { task, history = [], user, maxTokens = DEFAULT_TOKENS, effort, signal, onDelta } = request
     const tier: LlmTier = LLM_TASK_TIERS[task]
     const endpoint = await this.#gateway.resolveLlmEndpoint(signal)
-    const defaultModel = this.#deps.defaultModel()
+    const defaultModel = this.#defaultModel()
     const turns = history.filter(
       ({ role, content }) => (role === 'user' || role === 'assistant') && content.trim(),
     )

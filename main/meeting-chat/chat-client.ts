@@ -3,6 +3,7 @@ import type { ChatAskRequest, MeetingChatContext } from '../../common/meeting-ch
 import { askModel } from '../ai/llm-answer.ts'
 import { type LlmGateway, relayHeaders } from '../ai/llm-gateway.ts'
 import { chatModel, chatModelName, MEETING_REQUEST_TITLE } from '../ai/meeting-request.ts'
+import { CancellableRequests } from '../basics/cancellable-requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { annotateAskedAt, meetingChatMessages } from './chat-prompt.ts'
 import { parseSuggestions, suggestNextPrompt } from './suggestions.ts'
@@ -26,35 +27,12 @@ export function isBackgroundRequest(request: ChatAskRequest): boolean {
 }
 
 /** Asks the model about one meeting. Several answers may stream at once, each under its own request id. */
-export class MeetingChatClient {
+export class MeetingChatClient extends CancellableRequests {
   readonly #deps: MeetingChatClientDeps
-  readonly #activeRequests = new Map<string, AbortController>()
 
   constructor(deps: MeetingChatClientDeps) {
+    super()
     this.#deps = deps
-  }
-
-  /** Lets `cancel` reach the work, also while it is still gathering what `askStream` will need. */
-  async cancellable<T>(requestId: string, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
-    const running = this.#activeRequests.get(requestId)
-    if (running) return work(running.signal)
-    const controller = new AbortController()
-    this.#activeRequests.set(requestId, controller)
-    try {
-      return await work(controller.signal)
-    } finally {
-      this.#activeRequests.delete(requestId)
-    }
-  }
-
-  /** False when no request of that id is running. */
-  cancel(requestId: string): boolean {
-    this.#activeRequests.get(requestId)?.abort()
-    return this.#activeRequests.has(requestId)
-  }
-
-  cancelAll(): void {
-    for (const controller of this.#activeRequests.values()) controller.abort()
   }
 
   /** Returns the whole answer; fails with an "AbortError" when it is cancelled. */

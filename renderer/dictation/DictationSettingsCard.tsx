@@ -27,7 +27,7 @@ export function DictationSettingsCard() {
   return (
     <>
       <Section title={t('dictation.title')}>
-        {!state.helperAvailable && (
+        {!state.available && (
           <div>
             <Message kind="error">{t('dictation.helperMissing')}</Message>
           </div>
@@ -41,7 +41,7 @@ export function DictationSettingsCard() {
           />
         ) : (
           <SettingsRow title={t('dictation.title')} description={t('dictation.intro')}>
-            <Button size="sm" disabled={!state.helperAvailable} onClick={() => setSettingUp(true)}>
+            <Button size="sm" disabled={!state.available} onClick={() => setSettingUp(true)}>
               {t('dictation.setUp')}
             </Button>
           </SettingsRow>

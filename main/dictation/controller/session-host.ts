@@ -105,8 +105,7 @@ export function sessionHost(
     },
     onNotice(kind: SessionNotice) {
       if (kind === 'offline' && active.isRefused && !active.isSecret) return pill.notice('queuedRefused')
-      if (active.detached || kind === 'handsFree' || kind === 'nothingHeard') return
-      if (active.isSecret && kind === 'offline') return
+      if (active.detached || (active.isSecret && kind === 'offline')) return
       if (kind === 'savedToNotes' && active.isSecret) pill.notice('copiedOnly')
       else if (kind === 'savedToNotes' && active.failure === 'clipboardBusy') pill.notice('savedNotCopied')
       else if (kind === 'offline') pill.notice('queuedOffline')

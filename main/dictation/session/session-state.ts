@@ -87,7 +87,7 @@ export type SessionInput =
   | { type: 'insertFailed'; reason: string }
 export type SessionEvent = SessionInput & { t: number }
 
-export type SessionNotice = 'handsFree' | 'nothingHeard' | 'maxLength' | 'savedToNotes' | 'offline'
+export type SessionNotice = 'maxLength' | 'savedToNotes' | 'offline'
 
 export type SessionEffect =
   | { type: 'startCapture' | 'stopCapture' | 'sendEnd' | 'awaitTurn' | 'abortInsert' | 'keepAudio' }

@@ -51,7 +51,6 @@ export class SessionSteps {
 
   goHandsFree(keyHeld: boolean): void {
     this.set({ state: 'handsFree', keyHeld })
-    this.notice('handsFree')
     this.configure()
   }
 
@@ -121,10 +120,8 @@ export class SessionSteps {
     const raw = finalText.trim()
     const localText = raw && this.#host.cleanup(raw, languages).trim()
     this.set({ localText })
-    if (!localText) {
-      this.notice('nothingHeard')
-      this.end('done', 'empty')
-    } else if (this.#host.needsLlm(localText)) {
+    if (!localText) this.end('done', 'empty')
+    else if (this.#host.needsLlm(localText)) {
       const budgetMs = cleanBudgetFor(raw)
       this.set(
         { state: 'cleaning', cleanStartAt: this.#t, cleanBudgetMs: budgetMs },

@@ -1,5 +1,6 @@
 import type { HomeAnswer, VaultAskRequest } from '../../../common/home-chat.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
+import { CancellableRequests } from '../../basics/cancellable-requests.ts'
 import { type MessageContext, opMatchesUserMessage } from '../model/grounding.ts'
 import { withKnownContacts, withNames } from '../model/known-contacts.ts'
 import { splitVaultOps } from '../model/model-ops.ts'
@@ -9,25 +10,23 @@ import { withoutOpenRequest } from './open-request.ts'
 import { TranscriptAnswers } from './transcript-answer.ts'
 
 /** Answers questions about all meetings, and records what the user states in them about people. */
-export class HomeChat {
+export class HomeChat extends CancellableRequests {
   readonly #context: VaultContext
   readonly #fromTranscripts: TranscriptAnswers
-  readonly #running = new Map<string, AbortController>()
 
   constructor(context: VaultContext) {
+    super()
     this.#context = context
     this.#fromTranscripts = new TranscriptAnswers(context)
   }
 
-  async askHome(
+  askHome(
     request: VaultAskRequest,
     onDelta: (text: string) => void,
     scope: AccountScope,
   ): Promise<HomeAnswer> {
-    const controller = new AbortController()
-    this.#running.set(request.requestId, controller)
-    const signal = AbortSignal.any([controller.signal, scope.signal])
-    try {
+    const answer = async (cancelled: AbortSignal): Promise<HomeAnswer> => {
+      const signal = AbortSignal.any([cancelled, scope.signal])
       const { full, extras, material } = await this.#answer(
         request,
         text => signal.aborted || onDelta(text),
@@ -58,22 +57,11 @@ export class HomeChat {
         savedOps: withNames(savedOps, said.store),
         refusedOps: [...refused, ...unclear.map(({ op }) => op)],
       }
-    } catch (error) {
+    }
+    return this.cancellable(request.requestId, answer).catch(error => {
       throwIfAccountChanged(scope)
       throw error
-    } finally {
-      this.#running.delete(request.requestId)
-    }
-  }
-
-  cancel(requestId: string): boolean {
-    const controller = this.#running.get(requestId)
-    controller?.abort()
-    return controller !== undefined
-  }
-
-  cancelAll(): void {
-    for (const controller of this.#running.values()) controller.abort()
+    })
   }
 
   async #answer(

@@ -1,6 +1,7 @@
 import type { LlmTask } from '../../../common/language-model/llm-task.ts'
 import { askModel } from '../../ai/llm-answer.ts'
 import { type LlmGateway, LlmReplyError, relayHeaders } from '../../ai/llm-gateway.ts'
+import { chatModelName } from '../../ai/meeting-request.ts'
 import { CodedError } from '../../basics/requests.ts'
 import type { SettingsStore } from '../../settings/settings-store.ts'
 
@@ -52,7 +53,7 @@ export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsSto
   return {
     complete: (system, user, signal, task = 'note_extraction') =>
       ask(task, signal, {
-        model: settings.get('chatLlmModel') || gateway.endpoints.modelChat,
+        model: chatModelName(settings, gateway),
         messages: [
           { role: 'system', content: system },
           { role: 'user', content: user },

@@ -19,7 +19,7 @@ interface HeroProps {
 }
 
 export function DictationHero({ state, onSetup }: HeroProps) {
-  const isReady = state.settings.enabled && state.helperAvailable && !lacksPermission(state)
+  const isReady = state.settings.enabled && state.available && !lacksPermission(state)
   return (
     <Card className={classNames(layout.stack, styles.hero)}>
       {isReady ? <HowTo state={state} /> : <Invitation state={state} onSetup={onSetup} />}
@@ -30,11 +30,11 @@ export function DictationHero({ state, onSetup }: HeroProps) {
 function Invitation({ state, onSetup }: HeroProps) {
   const t = useTranslate()
   const { onboarded, enabled } = state.settings
-  const reason = !onboarded || !state.helperAvailable ? 'setup' : enabled ? 'perms' : 'off'
+  const reason = !onboarded || !state.available ? 'setup' : enabled ? 'perms' : 'off'
   return (
     <>
       <h2 className={layout.heading}>{t(`dictation.page.${reason}Title`)}</h2>
-      <p>{t(state.helperAvailable ? `dictation.page.${reason}Body` : 'dictation.helperMissing')}</p>
+      <p>{t(state.available ? `dictation.page.${reason}Body` : 'dictation.helperMissing')}</p>
       <p className={layout.soft}>{t('dictation.page.heroBody')}</p>
       {needsPermissions(state) && state.permissions && <PermissionRows state={state} readOnly />}
       {reason === 'off' && !lacksPermission(state) ? (
@@ -42,7 +42,7 @@ function Invitation({ state, onSetup }: HeroProps) {
           {t('dictation.page.turnOn')}
         </Button>
       ) : (
-        <Button data-testid="dictation-page-setup" disabled={!state.helperAvailable} onClick={onSetup}>
+        <Button data-testid="dictation-page-setup" disabled={!state.available} onClick={onSetup}>
           {t('dictation.page.setupButton')}
         </Button>
       )}

@@ -1,11 +1,6 @@
 import { Check, CircleAlert, StickyNote, WandSparkles, X } from 'lucide-react'
 import { type ComponentProps, useEffect, useRef, useState } from 'react'
-import {
-  hiddenPillView,
-  isListening,
-  type PillView,
-  pillControls,
-} from '../../../common/dictation/pill-view.ts'
+import { hiddenPillView, isListening, type PillView } from '../../../common/dictation/pill-view.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { showAppearance } from '../../kit/appearance.ts'
@@ -77,8 +72,8 @@ export function DictationPill() {
   const view = usePillView()
   const { phase, mode, undoId } = view
   const pill = bridge()?.dictation.pill
-  const { cancel, finish } = pillControls(view)
-  if (!cancel) return null
+  const finish = isListening(phase)
+  if (!view.visible) return null
   const text = pillText(view, t)
   const ModeMark = { dictate: null, note: StickyNote, command: WandSparkles }[mode]
   return (
@@ -94,7 +89,7 @@ export function DictationPill() {
       {phase === 'done' && <Check size={16} aria-hidden className={styles.good} />}
       {phase === 'error' && <CircleAlert size={16} aria-hidden className={styles.bad} />}
       {finish && ModeMark && <ModeMark size={16} aria-label={text} className={styles.good} />}
-      {isListening(phase) ? <Bars level={view.level} /> : <span className={styles.text}>{text}</span>}
+      {finish ? <Bars level={view.level} /> : <span className={styles.text}>{text}</span>}
       {undoId && <PillButton onClick={() => pill?.undo(undoId)}>{t('dictation.pill.undo')}</PillButton>}
       {finish && (
         <PillButton
