@@ -1,3 +1,4 @@
+import type { KeyModeResult } from '../../bridge/e2ee.ts'
 import type { PullResult } from '../../bridge/sync.ts'
 import type { OAuthProvider } from '../../common/auth.ts'
 import { messageOf } from '../../common/values.ts'
@@ -136,24 +137,12 @@ export function registerAuthHandlers(handle: Handle, services: AuthChannelServic
       }
     },
     optInComplete: async () => {
-      try {
-        const result = await keys.completeOptIn()
-        if (result.ok) markSavedInBackground()
-        return result
-      } catch (error) {
-        logError('E2EE', 'zero-access opt in failed', error)
-        return { ok: false, error: 'other' }
-      }
+      const result = await changedMode(() => keys.completeOptIn(), 'zero-access opt in failed')
+      if (result.ok) markSavedInBackground()
+      return result
     },
     optInCancel: () => keys.cancelOptIn(),
-    optOut: async () => {
-      try {
-        return await keys.optOut()
-      } catch (error) {
-        logError('E2EE', 'zero-access opt out failed', error)
-        return { ok: false, error: 'other' }
-      }
-    },
+    optOut: () => changedMode(() => keys.optOut(), 'zero-access opt out failed'),
     clearOptInInterrupted: () => keys.clearOptInInterrupted(),
   })
 }
@@ -190,6 +179,14 @@ export function registerSupportHandlers(
       if (!result.ok) throw new Error(result.error)
       return { ticketId: result.ticketId }
     },
+  })
+}
+
+/** The page reads why the mode stayed; it expects no exception. */
+function changedMode(change: () => Promise<KeyModeResult>, failure: string): Promise<KeyModeResult> {
+  return change().catch(error => {
+    logError('E2EE', failure, error)
+    return { ok: false, error: 'other' }
   })
 }
 

@@ -8,21 +8,33 @@ import {
   readOverview,
   readUsage,
 } from '../../common/company/administration.ts'
+import { readAuditPage } from '../../common/company/audit.ts'
 import { readTeam } from '../../common/company/directory.ts'
-import { failed } from '../../common/company/errors.ts'
+import { failed, succeeded } from '../../common/company/errors.ts'
 import { readPolicy } from '../../common/company/identity.ts'
 import { count, field, flag, list, orNull, record, text } from '../../common/company/readers.ts'
 import { grantableRoles } from '../../common/company/roles.ts'
 import type { UiLanguage } from '../../common/text-lookup.ts'
 import { isRecord } from '../../common/values.ts'
+import { replaceFile } from '../basics/atomic-file.ts'
+import { logError } from '../basics/error-log.ts'
 import { objectOf, pathSegment, shortText, shortTexts } from './arguments.ts'
 import { type CompanyContext, type CompanyOperations, refreshingMe } from './context.ts'
+import { auditQuery, wholeBetween } from './queries.ts'
 import { done, mapResult, type RequestOptions } from './transport.ts'
 
 const MAX_ACCESS_BATCH = 500
+const DEFAULT_AUDIT_ROWS = 60
 
-/** Members, invites, teams, access levels, the policy and emergency access. `letterLanguage` is that of invites. */
-export function adminOperations(context: CompanyContext, letterLanguage: () => UiLanguage) {
+export interface AdminDeps {
+  /** Of invites. */
+  letterLanguage: () => UiLanguage
+  /** Proposes the file name to the user; null when they cancel. */
+  chooseCsvPath: (fileName: string) => Promise<string | null>
+}
+
+/** Members, invites, teams, access levels, the audit log, the policy and emergency access. */
+export function adminOperations(context: CompanyContext, { letterLanguage, chooseCsvPath }: AdminDeps) {
   const { api } = context
   const change = (method: RequestOptions['method'], path: string, body?: object) =>
     api.request(path, done, { method, body })
@@ -90,6 +102,25 @@ export function adminOperations(context: CompanyContext, letterLanguage: () => U
     },
     setAccessDefaults: defaults =>
       refreshingMe(context, change('PUT', '/access/defaults', { defaults: objectOf(defaults) })),
+
+    audit: limit =>
+      api.request(
+        `/audit?limit=${wholeBetween(Math.trunc(count(limit)) || DEFAULT_AUDIT_ROWS, 1, 200)}`,
+        page => readAuditPage(page).rows,
+      ),
+    auditPage: query => api.request(`/audit${auditQuery(objectOf(query))}`, readAuditPage),
+    exportAudit: async query => {
+      const csv = await api.requestText(`/audit${auditQuery(objectOf(query), 'csv')}`)
+      if (!csv.ok) return csv
+      try {
+        const path = await chooseCsvPath(`tavrine-audit-${new Date().toISOString().slice(0, 10)}.csv`)
+        if (path) await replaceFile(path, csv.data)
+        return succeeded(path)
+      } catch (error) {
+        logError('company', 'the audit log could not be saved', error)
+        return failed('unavailable')
+      }
+    },
 
     policy: () => api.request('/policy', field('policy', readPolicy)),
     updatePolicy: patch =>

@@ -1,12 +1,10 @@
 import { succeeded } from '../../common/company/errors.ts'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import type { UiLanguage } from '../../common/text-lookup.ts'
 import type { Tables } from '../accounts/backend-client.ts'
 import type { AccountScope } from '../basics/account-scope.ts'
 import { inBackground } from '../basics/in-background.ts'
 import type { Push } from '../basics/push.ts'
-import { adminOperations } from './admin-operations.ts'
-import { auditOperations } from './audit-operations.ts'
+import { type AdminDeps, adminOperations } from './admin-operations.ts'
 import { consoleLinks } from './console-links.ts'
 import type { CompanyContext, CompanyOperations } from './context.ts'
 import { directoryOperations } from './directory-operations.ts'
@@ -21,15 +19,13 @@ import { streamOperations } from './streams.ts'
 import { CompanyTransport, type TransportDeps } from './transport.ts'
 import { visibilityQueue } from './visibility-queue.ts'
 
-export interface CompanyClientDeps extends TransportDeps {
+export interface CompanyClientDeps extends TransportDeps, AdminDeps {
   tables: (scope: { userId: string; signal: AbortSignal }) => Tables
   pending: PendingVisibilityFile
   /** Null for a meeting that isn't in the library. */
   isUploaded: (meetingId: string) => Promise<boolean | null>
   meetingChat: MeetingChat
   listMeetings: () => Promise<MeetingIndexEntry[]>
-  letterLanguage: () => UiLanguage
-  chooseCsvPath: (fileName: string) => Promise<string | null>
   openOutside: (address: string) => unknown
   push: Push
 }
@@ -64,8 +60,7 @@ export function createCompanyClient(deps: CompanyClientDeps, scope: AccountScope
     ...directoryOperations(context),
     ...streamOperations(context, deps.push),
     ...meetingChatOperations(context, meetings.meetingForChat, deps.meetingChat, deps.push),
-    ...adminOperations(context, deps.letterLanguage),
-    ...auditOperations(context, deps.chooseCsvPath),
+    ...adminOperations(context, deps),
     ...consoleLinks(context, deps.openOutside),
     recentMeetings: async () => succeeded(await recentMeetings(deps.listMeetings)),
   } satisfies CompanyOperations

@@ -1,8 +1,10 @@
 import { Building2, Crown, Lock, type LucideIcon, ShieldCheck, Tag as TagIcon, Users } from 'lucide-react'
 import { categoryLabel, findCategory } from '../../../common/company/categories.ts'
+import type { CompanyMeetingSummary } from '../../../common/company/meetings.ts'
 import type { VisibilityLevel } from '../../../common/company/visibility.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
+import { shownTitle } from '../../texts/shown-title.ts'
 import { useCompanyMember } from '../company-store.ts'
 import styles from './access.module.css'
 
@@ -44,4 +46,14 @@ export function CompanyCategoryChip({ category }: { category: string | null | un
 export function ProtectedMeetingBadge() {
   const t = useTranslate()
   return <Tag icon={ShieldCheck}>{t('company.meetings.protectedTitle')}</Tag>
+}
+
+export function MeetingTitle({ meeting }: { meeting: CompanyMeetingSummary }) {
+  return (
+    <>
+      <span dir="auto">{shownTitle(meeting.title)}</span>
+      <CompanyCategoryChip category={meeting.category} />
+      <VisibilityBadge visibility={meeting.visibility} />
+    </>
+  )
 }
