@@ -22,8 +22,6 @@ export interface RequestOptions extends Pick<BackendRequest, 'method' | 'timeout
   body?: object
 }
 
-const companyBaseUrl = (webBase: string) => webBase.replace(/\/+$/, '')
-
 const roleRefusals: Array<CompanyFailure['error']> = ['admin_only', 'owner_only', 'not_enterprise']
 
 /** One account's requests to the company routes. Nothing throws, and nothing is sent once that account is gone. */
@@ -35,7 +33,7 @@ export class CompanyTransport {
   onRoleRefused: () => void = () => {}
 
   constructor(deps: TransportDeps, account: AbortSignal) {
-    this.baseUrl = companyBaseUrl(deps.webBase)
+    this.baseUrl = deps.webBase.replace(/\/+$/, '')
     this.#deps = deps
     this.#account = account
   }

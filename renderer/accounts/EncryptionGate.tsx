@@ -1,7 +1,8 @@
-import { useLayoutEffect, useState } from 'react'
+import { useLayoutEffect } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { useBusy } from '../kit/busy.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './EncryptionGate.module.css'
@@ -69,13 +70,8 @@ function Stopped() {
 
 function TryAgain() {
   const t = useTranslate()
-  const [busy, setBusy] = useState(false)
-  const retry = async () => {
-    setBusy(true)
-    await resultOf(bridge()?.e2ee.retryUnlock())
-    await useEncryptionStore.getState().refresh()
-    setBusy(false)
-  }
+  const [busy, run] = useBusy()
+  const retry = () => run(resultOf(bridge()?.e2ee.retryUnlock()).then(useEncryptionStore.getState().refresh))
   return (
     <GateScreen title={t('keyModes.stdRetryTitle')} text={t('keyModes.stdRetryBody')}>
       <Button type="button" disabled={busy} onClick={retry}>

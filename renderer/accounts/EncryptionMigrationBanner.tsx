@@ -4,6 +4,7 @@ import type { MigrationFailure, MigrationProgress } from '../../bridge/e2ee.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
+import { useBusy } from '../kit/busy.ts'
 import { classNames } from '../kit/class-names.ts'
 import { Spinner } from '../kit/Spinner.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
@@ -57,7 +58,7 @@ function Failures({ failed, onDismiss }: { failed: number; onDismiss: () => void
   const meetings = useMeetingStore(store => store.meetings)
   const [details, setDetails] = useState<MigrationFailure[]>([])
   const [open, setOpen] = useState(false)
-  const [retrying, setRetrying] = useState(false)
+  const [retrying, run] = useBusy()
 
   const loadDetails = async () => {
     const result = await resultOf(bridge()?.e2ee.failedDetails())
@@ -65,12 +66,7 @@ function Failures({ failed, onDismiss }: { failed: number; onDismiss: () => void
   }
   useEffect(() => void loadDetails(), [failed])
 
-  const retry = async () => {
-    setRetrying(true)
-    await resultOf(bridge()?.e2ee.migrate())
-    await loadDetails()
-    setRetrying(false)
-  }
+  const retry = () => run(resultOf(bridge()?.e2ee.migrate()).then(loadDetails))
   return (
     <div className={classNames(styles.banner, styles.trouble)}>
       <div className={styles.line}>

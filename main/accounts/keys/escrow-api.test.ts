@@ -22,8 +22,7 @@ const json = (status: number, body: unknown) => Response.json(body, { status })
 const page = (status: number) => new Response('<html>', { status, headers: { 'Content-Type': 'text/html' } })
 
 test.each<[Response | null, unknown]>([
-  [json(200, { mk: MK, mkFp: 'fp', kekVersion: 3 }), { mk: Buffer.from(KEY), mkFp: 'fp', kekVersion: 3 }],
-  [json(200, { mk: MK, mkFp: 'fp' }), { mk: Buffer.from(KEY), mkFp: 'fp', kekVersion: 0 }],
+  [json(200, { mk: MK, mkFp: 'fp', kekVersion: 3 }), { mk: Buffer.from(KEY), mkFp: 'fp' }],
   [json(200, { mk: MK.slice(0, 42), mkFp: 'fp' }), { error: 'escrow_unavailable' }],
   [json(200, { mk: `${MK}=`, mkFp: 'fp' }), { error: 'escrow_unavailable' }],
   [json(200, { mk: MK }), { error: 'escrow_unavailable' }],

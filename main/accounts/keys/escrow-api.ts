@@ -21,8 +21,8 @@ const ESCROW_ERROR_CODES = [
 type EscrowErrorCode = (typeof ESCROW_ERROR_CODES)[number]
 
 /** Each success carries no `error`, so `'error' in answer` tells them apart. */
-type EscrowKey = { mk: Uint8Array; mkFp: string; kekVersion: number } | { error: EscrowErrorCode }
-export type EscrowAnswer<T = object> = ({ ok: true } & T) | { error: EscrowErrorCode }
+type EscrowKey = { mk: Uint8Array; mkFp: string } | { error: EscrowErrorCode }
+export type EscrowAnswer = { ok: true } | { error: EscrowErrorCode }
 
 interface KeyEscrowOptions {
   backend: Pick<BackendApi, 'request'>
@@ -68,23 +68,19 @@ export class KeyEscrowApi {
     return { error: escrowErrorCode(reply) }
   }
 
-  async deposit(masterKey: Uint8Array, fingerprint: string): Promise<EscrowAnswer<{ kekVersion: number }>> {
-    const body = { mk: base64UrlEncode(masterKey), mkFp: fingerprint, client: this.#options.clientId }
-    const reply = await this.#ask('POST', '/api/keys/escrow', body)
-    if (!reply || !isOk(reply)) return { error: escrowErrorCode(reply) }
-    return { ok: true, kekVersion: versionOf(fieldsOf(reply.answer)) }
+  deposit(masterKey: Uint8Array, fingerprint: string): Promise<EscrowAnswer> {
+    return this.#change('POST', { mk: base64UrlEncode(masterKey), mkFp: fingerprint })
   }
 
   /** The backend deletes its copy only when the account's row holds this recovery wrap. */
-  async remove(fingerprint: string, recoveryWrap: SealedString): Promise<EscrowAnswer<{ replay?: true }>> {
-    const reply = await this.#ask('DELETE', '/api/keys/escrow', {
-      mkFp: fingerprint,
-      encMkRc: recoveryWrap,
-      confirmRecoveryWrap: true,
-      client: this.#options.clientId,
-    })
-    if (!reply || !isOk(reply)) return { error: escrowErrorCode(reply) }
-    return fieldsOf(reply.answer).replay === true ? { ok: true, replay: true } : { ok: true }
+  remove(fingerprint: string, recoveryWrap: SealedString): Promise<EscrowAnswer> {
+    return this.#change('DELETE', { mkFp: fingerprint, encMkRc: recoveryWrap, confirmRecoveryWrap: true })
+  }
+
+  async #change(method: 'POST' | 'DELETE', body: object): Promise<EscrowAnswer> {
+    const { clientId: client } = this.#options
+    const reply = await this.#ask(method, '/api/keys/escrow', { ...body, client })
+    return reply && isOk(reply) ? { ok: true } : { error: escrowErrorCode(reply) }
   }
 
   /** "drop": the backend will never take these events. */
@@ -148,9 +144,7 @@ function readKey(fields: Record<string, unknown>): EscrowKey {
   const { mkFp } = fields
   const mk = typeof fields.mk === 'string' ? keyFromText(fields.mk) : null
   const isUsable = mk && typeof mkFp === 'string' && mkFp
-  return isUsable ? { mk, mkFp, kekVersion: versionOf(fields) } : { error: 'escrow_unavailable' }
+  return isUsable ? { mk, mkFp } : { error: 'escrow_unavailable' }
 }
 
 const isOk = ({ status }: Reply) => status >= 200 && status < 300
-const versionOf = ({ kekVersion }: Record<string, unknown>) =>
-  typeof kekVersion === 'number' ? kekVersion : 0

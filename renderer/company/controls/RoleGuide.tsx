@@ -3,10 +3,10 @@ import layout from '../../kit/layout.module.css'
 import { useTranslate } from '../../texts/language.tsx'
 import styles from './RoleGuide.module.css'
 
-export function RoleGuide({ highlight, open }: { highlight?: CompanyRole | null; open?: boolean }) {
+export function RoleGuide({ highlight }: { highlight: CompanyRole | null }) {
   const t = useTranslate()
   return (
-    <details className={styles.guide} open={open}>
+    <details className={styles.guide}>
       <summary>{t('company.manage.members.roleGuideTitle')}</summary>
       <ul>
         {companyRoles.map(role => (
@@ -21,10 +21,10 @@ export function RoleGuide({ highlight, open }: { highlight?: CompanyRole | null;
   )
 }
 
-export function RoleGuideLine({ role, testId = 'role-guide-line' }: { role: CompanyRole; testId?: string }) {
+export function RoleGuideLine({ role }: { role: CompanyRole }) {
   const t = useTranslate()
   return (
-    <p className={layout.small} data-testid={testId}>
+    <p className={layout.small} data-testid="role-guide-line">
       {t(`company.manage.members.roleGuide.${role}`)}
     </p>
   )
