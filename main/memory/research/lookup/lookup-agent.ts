@@ -3,6 +3,7 @@ import { DAY_MS, HOUR_MS, namedDay } from '../../../../common/clock.ts'
 import type { LookupCost, LookupRequest, LookupUpdate } from '../../../../common/memory/lookup.ts'
 import { messageOf } from '../../../../common/values.ts'
 import { neutralizeQuoted } from '../../../ai/data-block.ts'
+import { CancellableRequests } from '../../../basics/cancellable-requests.ts'
 import { inBackground } from '../../../basics/in-background.ts'
 import { CodedError } from '../../../basics/requests.ts'
 import type { MemoryContext } from '../../context/context.ts'
@@ -29,12 +30,12 @@ interface Lookup {
 }
 
 /** Answers a meeting chat's question from earlier meetings: the model lists, searches and reads, one step a reply. */
-export class LookupAgent {
+export class LookupAgent extends CancellableRequests {
   readonly #ctx: MemoryContext
-  readonly #running = new Map<string, AbortController>()
   #starts: number[] = []
 
   constructor(ctx: MemoryContext) {
+    super()
     this.#ctx = ctx
   }
 
@@ -49,17 +50,12 @@ export class LookupAgent {
 
     sequence = (sequence + 1) % 1_000_000_000
     const id = `lk-${now.toString(36)}-${sequence.toString(36)}`
-    const controller = new AbortController()
-    this.#running.set(id, controller)
-    const signal = AbortSignal.any([controller.signal, this.#ctx.signal])
-    inBackground('research', 'lookup failed', () => this.#run({ id, request, signal, cost: NO_COST }))
+    const run = (cancelled: AbortSignal) => {
+      const signal = AbortSignal.any([cancelled, this.#ctx.signal])
+      return this.#run({ id, request, signal, cost: NO_COST })
+    }
+    inBackground('research', 'lookup failed', () => this.cancellable(id, run))
     return id
-  }
-
-  cancel(lookupId: string): boolean {
-    const controller = this.#running.get(lookupId)
-    controller?.abort()
-    return controller !== undefined
   }
 
   async #run(lookup: Lookup): Promise<void> {
@@ -86,8 +82,6 @@ export class LookupAgent {
           ? { status: 'cancelled' }
           : { status: 'failed', error: messageOf(error).slice(0, 200) },
       )
-    } finally {
-      this.#running.delete(lookup.id)
     }
   }
 
