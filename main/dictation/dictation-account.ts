@@ -6,7 +6,6 @@ import { logError } from '../basics/error-log.ts'
 import { inBackground } from '../basics/in-background.ts'
 import type { DictationUsageItem } from './backend/dictation-api.ts'
 import { UsageBatcher } from './backend/usage-batcher.ts'
-import type { AccountPorts } from './controller/ports.ts'
 import { fileId } from './file-names.ts'
 import type { HistoryCipher } from './history/history-cipher.ts'
 import { mirrorHistory, reconcileHistory } from './history/history-mirror.ts'
@@ -28,7 +27,7 @@ interface AccountSetup extends QueuePorts {
 }
 
 /** Everything of dictation that belongs to one signed-in user; it closes when `signal` is aborted. */
-export class DictationAccount implements AccountPorts {
+export class DictationAccount {
   readonly signal: AbortSignal
   readonly spool: LiveSpool
   readonly lexicon: LexiconStore

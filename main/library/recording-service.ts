@@ -362,13 +362,11 @@ export class RecordingService {
     return leftBehind
   }
 
-  /** Takes the meeting off the list and leaves its folder; returns the row that was removed. */
-  async detachMeeting(meetingId: string): Promise<MeetingIndexEntry | null> {
-    const row = await this.#register.find(meetingId)
-    if (!row) return null
+  /** Takes the meeting off the list and leaves its folder. */
+  async detachMeeting(meetingId: string): Promise<void> {
+    if (!(await this.#register.find(meetingId))) return
     await this.#register.removeRow(meetingId, this.#register.userId)
     this.#register.emit('deleted', meetingId)
-    return row
   }
 
   /** For whoever moves a meeting's folder: nothing else happens to the meeting meanwhile. */

@@ -6,12 +6,13 @@ import type {
   DictationOutcomeRecord,
   SessionStateName,
 } from '../../../common/dictation/types.ts'
+import type { DictationAccount } from '../dictation-account.ts'
 import type { HelperRequests, SelectionAnswer } from '../helper/helper-requests.ts'
 import { DictationSession } from '../session/dictation-session.ts'
 import { FrameLatencyStats } from '../session/frame-latency.ts'
 import { FocusedField, type LastPastes } from './focused-field.ts'
 import type { PillState } from './pill-state.ts'
-import type { AccountPorts, ControllerPorts } from './ports.ts'
+import type { ControllerPorts } from './ports.ts'
 import type { SessionHost } from './session-host.ts'
 
 /** What the controller shares with the steps of a dictation. */
@@ -29,7 +30,8 @@ export class ActiveDictation {
   /** Also names its history row and its spool. */
   readonly id = randomUUID()
   readonly startedAt: number
-  readonly account: AccountPorts
+  /** Of whoever was signed in when it began. */
+  readonly account: DictationAccount
   readonly field: FocusedField
   readonly run: DictationSession
   /** The last one that the controller heard of. */
@@ -82,7 +84,7 @@ export class ActiveDictation {
   constructor(
     mode: DictationMode,
     startedAt: number,
-    account: AccountPorts,
+    account: DictationAccount,
     { ports, lastPastes }: Engine,
     hostFor: (active: ActiveDictation) => SessionHost,
   ) {

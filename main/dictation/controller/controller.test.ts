@@ -299,7 +299,6 @@ test('a speech service that refuses the key is named at once, and the recording 
 test('speech while offline becomes a note, also behind a clip that the backend refuses', async () => {
   await rig.account.queue.enqueue({
     id: 'bad',
-    rowId: 'bad',
     clip: new Uint8Array(1),
     mode: 'dictate',
     category: 'docs',

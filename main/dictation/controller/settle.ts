@@ -50,7 +50,7 @@ async function keepResults(
   if (savesClip) withHistory(() => account.history?.saveClip(id, clip))
   if (!queues) return true
   const dest = outcome === 'cancelled' ? 'history' : undefined
-  return account.queue.enqueue({ id, rowId: id, clip, mode, category, at: active.startedAt, dest })
+  return account.queue.enqueue({ id, clip, mode, category, at: active.startedAt, dest })
 }
 
 function addHistoryRow(

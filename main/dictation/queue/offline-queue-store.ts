@@ -8,7 +8,6 @@ import { fileId, idsIn, readOrNull } from '../file-names.ts'
 
 interface OfflineQueueEntry {
   id: string
-  rowId: string
   mode: DictationMode
   category: AppCategory
   at: number
@@ -43,7 +42,6 @@ export class OfflineQueueStore {
         const at = (await stat(this.#clipFile(id))).mtimeMs
         items.push({
           id,
-          rowId: id,
           mode: 'dictate',
           category: 'docs',
           at,

@@ -6,8 +6,9 @@ import { cleanForInsert } from '../../../common/dictation/text/pipeline.ts'
 import { countWords } from '../../../common/dictation/text/tokens.ts'
 import { RouteError } from '../backend/dictation-api.ts'
 import { cleanupContextFor } from '../controller/focused-field.ts'
-import type { AccountPorts, ControllerPorts } from '../controller/ports.ts'
+import type { ControllerPorts } from '../controller/ports.ts'
 import { withHistory } from '../controller/settle.ts'
+import type { DictationAccount } from '../dictation-account.ts'
 import type { LiveSpoolMeta } from '../queue/live-spool.ts'
 import type { OfflineQueueItem, OfflineQueueStore } from '../queue/offline-queue-store.ts'
 
@@ -29,13 +30,13 @@ const isRefusal = (error: unknown) =>
  */
 export class OfflineQueue {
   readonly #store: OfflineQueueStore
-  readonly #account: AccountPorts
+  readonly #account: DictationAccount
   readonly #ports: QueuePorts
   readonly #items = new Map<string, OfflineQueueItem & { notBefore?: number }>()
   #timer: NodeJS.Timeout | undefined
   #draining: Promise<void> | null = null
 
-  constructor(store: OfflineQueueStore, account: AccountPorts, ports: QueuePorts) {
+  constructor(store: OfflineQueueStore, account: DictationAccount, ports: QueuePorts) {
     this.#store = store
     this.#account = account
     this.#ports = ports
@@ -103,7 +104,6 @@ export class OfflineQueue {
     console.log(`[Dictation] recovered an interrupted dictation bytes=${pcm.length}`)
     return this.enqueue({
       id,
-      rowId: id,
       clip,
       mode: mode === 'note' ? mode : 'dictate',
       category,
@@ -137,7 +137,7 @@ export class OfflineQueue {
     const { signal, lexicon } = this.#account
     signal.throwIfAborted()
     // cancelled, and its row deleted since: the recording is not sent anywhere
-    if (item.dest === 'history' && this.#account.history?.get(item.rowId) === null) return this.#remove(item)
+    if (item.dest === 'history' && this.#account.history?.get(item.id) === null) return this.#remove(item)
     const raw = (await api.transcribe(item.clip, settings().languageHints, signal)).trim()
     signal.throwIfAborted()
     const context = { ...cleanupContextFor(item.category, settings(), lexicon.current), style: undefined }
@@ -147,7 +147,7 @@ export class OfflineQueue {
     if (becomesNote && text) notice(item.reason === 'interrupted' ? 'interruptedSaved' : 'offlineSaved')
 
     withHistory(() =>
-      this.#history()?.update(item.rowId, {
+      this.#history()?.update(item.id, {
         raw: raw || null,
         text: text || null,
         retranscribedAt: Date.now(),

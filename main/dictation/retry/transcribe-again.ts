@@ -7,12 +7,13 @@ import {
 } from '../../../common/dictation/text/model-cleanup.ts'
 import { cleanForInsert } from '../../../common/dictation/text/pipeline.ts'
 import { cleanupContextFor } from '../controller/focused-field.ts'
-import type { AccountPorts, ControllerPorts } from '../controller/ports.ts'
+import type { ControllerPorts } from '../controller/ports.ts'
+import type { DictationAccount } from '../dictation-account.ts'
 
 /** Null when the row or its clip is missing. */
 export async function transcribeAgain(
   { api, settings }: Pick<ControllerPorts, 'api' | 'settings'>,
-  { history, lexicon, signal }: AccountPorts,
+  { history, lexicon, signal }: DictationAccount,
   id: string,
 ): Promise<DictationHistoryEntry | null> {
   const row = history?.get(id)
