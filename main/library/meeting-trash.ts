@@ -27,30 +27,17 @@ interface TrashEntry extends Omit<TrashListItem, 'days_left'> {
 
 type CloudRestore = (meetingId: string, deletedAt?: string) => Promise<void>
 
-type Library = Pick<
-  RecordingService,
-  | 'libraryUserId'
-  | 'ensureSaveDirectory'
-  | 'getSavePath'
-  | 'findMeeting'
-  | 'isFolderGone'
-  | 'detachMeeting'
-  | 'reattachMeeting'
-  | 'withMeetingLock'
-  | 'withFolderNameLock'
->
-
 /**
  * Keeps meetings that were deleted on another device for 30 days, in a folder of the save folder. Every account
  * has its own manifest of them. One operation runs at a time, and what a crash cut off is ended by the next.
  */
 export class MeetingTrash {
   readonly #userData: string
-  readonly #library: Library
+  readonly #library: RecordingService
   readonly #lock = new KeyedLock()
   #cloudRestore: CloudRestore | null = null
 
-  constructor(userData: string, library: Library) {
+  constructor(userData: string, library: RecordingService) {
     this.#userData = userData
     this.#library = library
   }

@@ -13,13 +13,10 @@ interface StreamRequest {
   signal: AbortSignal
 }
 
-/** The identity store's own model calls, which work without the memory database. */
-export interface VaultModel {
-  complete(system: string, user: string, signal: AbortSignal, task?: LlmTask): Promise<string>
-  stream(request: StreamRequest): Promise<string>
-}
+export type VaultModel = ReturnType<typeof createVaultModel>
 
-export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsStore, 'get'>): VaultModel {
+/** The identity store's own model calls, which work without the memory database. */
+export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsStore, 'get'>) {
   async function ask(
     task: LlmTask,
     signal: AbortSignal,
@@ -51,7 +48,7 @@ export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsSto
   }
 
   return {
-    complete: (system, user, signal, task = 'note_extraction') =>
+    complete: (system: string, user: string, signal: AbortSignal, task: LlmTask = 'note_extraction') =>
       ask(task, signal, {
         model: chatModelName(settings, gateway),
         messages: [
@@ -62,7 +59,7 @@ export function createVaultModel(gateway: LlmGateway, settings: Pick<SettingsSto
         temperature: 0.2,
       }),
 
-    stream: ({ system, history, question, onDelta, signal }) =>
+    stream: ({ system, history, question, onDelta, signal }: StreamRequest) =>
       ask(
         'home_answer',
         signal,

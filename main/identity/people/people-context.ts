@@ -5,11 +5,7 @@ import { meetingSummaries } from '../meeting-summaries.ts'
 import type { VaultContext } from '../vault-context.ts'
 import { mentionedEntities, personBrief } from './person-brief.ts'
 
-/** Prompt blocks for the meeting chat from the identity store; empty when there is nothing to say. */
-export interface PeopleContext {
-  participantContextFor(matches: ReadonlyArray<{ action: string; entityId?: string }>): Promise<string>
-  mentionContextFor(question: string, excludedIds?: readonly string[]): Promise<string>
-}
+export type PeopleContext = ReturnType<typeof createPeopleContext>
 
 const KNOWN_PARTICIPANTS = `=== KNOWN PARTICIPANTS (from your Tavrine Vault) ===
 These people in the meeting are already in the Vault; use their background to help during the conversation.`
@@ -17,10 +13,8 @@ These people in the meeting are already in the Vault; use their background to he
 const MENTIONED_PEOPLE = `=== PEOPLE MENTIONED IN YOUR QUESTION (from your Tavrine Vault) ===
 The user asked about someone who is not necessarily in this meeting: this is what the Vault knows, so use it proactively and do not ask the user who the person is.`
 
-export function createPeopleContext({
-  vault,
-  library,
-}: Pick<VaultContext, 'vault' | 'library'>): PeopleContext {
+/** Prompt blocks for the meeting chat from the identity store; empty when there is nothing to say. */
+export function createPeopleContext({ vault, library }: Pick<VaultContext, 'vault' | 'library'>) {
   async function block(heading: string, store: VaultStore, entities: VaultEntity[]): Promise<string> {
     if (entities.length === 0) return ''
     const meetings = await meetingSummaries(library, store.excludedMeetingIds)
@@ -28,7 +22,7 @@ export function createPeopleContext({
   }
 
   return {
-    async participantContextFor(matches) {
+    async participantContextFor(matches: ReadonlyArray<{ action: string; entityId?: string }>) {
       const ids = distinctValues(
         matches.filter(({ action }) => action === 'link').map(({ entityId }) => entityId),
       )
@@ -37,7 +31,7 @@ export function createPeopleContext({
       return block(KNOWN_PARTICIPANTS, store, distinctValues(ids.map(id => entityById(store, id))))
     },
 
-    async mentionContextFor(question, excludedIds = []) {
+    async mentionContextFor(question: string, excludedIds: readonly string[] = []) {
       const store = await vault.getPromptStore(vault.account())
       return block(
         MENTIONED_PEOPLE,
