@@ -80,7 +80,7 @@ export function entityListRow(ctx: ReadContext, row: EntityRow): EntityOverview 
     relationSummary: isProject ? null : relationToSelfSummary(ctx, row.id),
     meetingCount: met?.count ?? 0,
     lastMeetingAt: met?.last ?? null,
-    openCommitments: openCommitmentCounts(db).get(row.id) ?? 0,
+    openCommitments: openCommitmentCount(db, row.id),
     pendingProposals: pendingProposalCountOf(db, row.id),
     archived: Boolean(row.archived),
   }
@@ -98,17 +98,13 @@ export function attendance(db: MemoryDb): ReadonlyMap<string, Attendance> {
   })
 }
 
-function openCommitmentCounts(db: MemoryDb): ReadonlyMap<string, number> {
-  return db.memo('open-commitment-counts', () => {
-    const counts = new Map<string, number>()
-    const rows = db.all<Record<string, string>>(
-      `SELECT subject_id, owner_id, counterparty_id FROM items NOT INDEXED
-       WHERE kind = 'commitment' AND status = 'active'`,
-    )
-    for (const row of rows)
-      for (const id of new Set(Object.values(row))) counts.set(id, (counts.get(id) ?? 0) + 1)
-    return counts
-  })
+function openCommitmentCount(db: MemoryDb, entityId: string): number {
+  // The "+" keeps the planner off the index of kinds, which leads through everybody's commitments.
+  return db.scalar<number>(
+    `SELECT COUNT(*) FROM items
+     WHERE +kind = 'commitment' AND status = 'active' AND (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)`,
+    entityId,
+  )!
 }
 
 function relationToSelfSummary({ db, lang }: ReadContext, entityId: string): string | null {
