@@ -1,12 +1,12 @@
 import { withTimeout } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { stopTracks } from '../kit/behaviour/stop-tracks.ts'
 import {
   chooseDefaultMic,
   defaultMicOf,
   type OpenMicrophone,
   wantsEchoCancellation,
 } from './microphone-choice.ts'
-import { stopTracks } from './system-sound.ts'
 
 const OPEN_MS = 4000
 

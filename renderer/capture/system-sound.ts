@@ -1,5 +1,6 @@
 import { SAMPLE_RATE } from '../../common/sound/pcm.ts'
 import { bridge } from '../bridge/pellwyn.ts'
+import { stopTracks } from '../kit/behaviour/stop-tracks.ts'
 import { analyserLevel } from './sound-graph.ts'
 import type { SoundSides } from './sound-problem.ts'
 
@@ -156,8 +157,4 @@ const LOOPBACK = {
   audio: { echoCancellation: false, noiseSuppression: false, autoGainControl: false },
   windowAudio: 'system',
   systemAudio: 'include',
-}
-
-export function stopTracks(stream: MediaStream | null): void {
-  for (const track of stream?.getTracks() ?? []) track.stop()
 }

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { stopTracks } from '../capture/system-sound.ts'
+import { stopTracks } from '../kit/behaviour/stop-tracks.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './CameraBubble.module.css'
 

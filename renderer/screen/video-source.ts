@@ -1,7 +1,7 @@
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf, RequestError, resultOf } from '../bridge/result.ts'
-import { stopTracks } from '../capture/system-sound.ts'
+import { stopTracks } from '../kit/behaviour/stop-tracks.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { translateNow } from '../texts/translate.ts'
 import { isComingThroughBlack } from './black-frame.ts'

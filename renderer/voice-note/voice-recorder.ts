@@ -1,7 +1,7 @@
 import { bridge } from '../bridge/pellwyn.ts'
 import { dataOf } from '../bridge/result.ts'
 import { decodeSound, mixedToMono } from '../capture/sound-files/decode.ts'
-import { stopTracks } from '../capture/system-sound.ts'
+import { stopTracks } from '../kit/behaviour/stop-tracks.ts'
 
 export type VoiceState = 'idle' | 'preparing' | 'recording' | 'transcribing'
 export type VoiceFailure = 'microphone' | 'empty' | 'tooShort' | 'failed'

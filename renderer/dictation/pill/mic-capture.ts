@@ -1,6 +1,6 @@
 import { isLidClosed } from '../../capture/microphone.ts'
 import { chooseDefaultMic } from '../../capture/microphone-choice.ts'
-import { stopTracks } from '../../capture/system-sound.ts'
+import { stopTracks } from '../../kit/behaviour/stop-tracks.ts'
 import { storedMicId } from '../../store/meeting-store.ts'
 import { buildCaptureGraph, type CaptureGraph, type CaptureSink } from './capture-graph.ts'
 
