@@ -16,12 +16,7 @@ export interface Citation {
 }
 
 /** What citing needs of a passage. Its text is transcript lines: "[12:05] Anna: words". */
-interface CitablePassage {
-  meetingId: string
-  meetingTitle: string
-  meetingDate: string
-  utteranceId: string | null
-  startSec: number | null
+interface CitablePassage extends Omit<Citation, 'key' | 'speakerLabel' | 'quote'> {
   speakerLabels: readonly string[]
   text: string
 }

@@ -84,14 +84,9 @@ export interface NoteEdit {
   restored?: boolean
 }
 
-export interface NoteSaveRequest {
-  id?: string
+export interface NoteSaveRequest
+  extends Partial<Pick<NoteSummary, 'id' | 'title' | 'projectId' | 'pinned' | 'entityId' | 'source'>> {
   markdown: string
-  title?: string | null
-  projectId?: string | null
-  pinned?: boolean
-  entityId?: string | null
-  source?: NoteSource
   baseUpdatedAt?: string | null
   edit?: NoteEdit
   /** Who wrote it: a save that arrives after a change of account is refused. */

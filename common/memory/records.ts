@@ -1,4 +1,5 @@
 /** What the memory keeps: statements, relations between entities, and the quotes that they rest on. */
+import type { ProposedItem, ProposedRelation } from './proposals.ts'
 
 export const ITEM_KINDS = [
   'fact',
@@ -58,34 +59,19 @@ export interface EvidenceRef {
   legacy?: boolean
 }
 
-export interface MemoryItem {
+export interface MemoryItem extends Required<ProposedItem> {
   id: string
-  kind: ItemKind
-  epistemic: Epistemic
   origin: MemoryOrigin
   status: ItemStatus
   subjectId: string
-  subjectName: string
-  predicate: string
-  statement: string
-  objectText: string | null
-  objectEntityId: string | null
-  contextProjectId: string | null
-  contextOrgId: string | null
-  validFrom: string | null
-  validTo: string | null
   observedAt: string
   supersededBy: string | null
   supersedes: string | null
   conflictGroup: string | null
-  confidence: number
   /** Stated or confirmed by the user: nothing automatic overrides or removes it. */
   sticky: boolean
-  ownerId: string | null
-  counterpartyId: string | null
   ownerName: string | null
   counterpartyName: string | null
-  dueDate: string | null
   commitmentState: CommitmentState | null
   /** Oldest first. */
   evidence: EvidenceRef[]
@@ -93,19 +79,11 @@ export interface MemoryItem {
   updatedAt: string
 }
 
-export interface MemoryRelation {
+export interface MemoryRelation extends Required<Omit<ProposedRelation, 'toKind'>> {
   id: string
-  fromId: string
   fromName: string
   toId: string
-  toName: string
-  type: RelationType
-  label: string | null
-  role: string | null
-  contextId: string | null
   contextName: string | null
-  validFrom: string | null
-  validTo: string | null
   status: RelationStatus
   origin: MemoryOrigin
   sticky: boolean

@@ -1,3 +1,4 @@
+import type { LookupCost } from './lookup.ts'
 import type { Citation, SearchCoverage, SearchStatus, TimeRange } from './search.ts'
 
 export type ResearchOrigin = 'home' | 'meeting_chat' | 'live_chat'
@@ -20,11 +21,7 @@ export interface ResearchProgress {
   passagesFound: number
 }
 
-export interface ResearchCost {
-  calls: number
-  inputTokens: number
-  outputTokens: number
-  usd: number
+export interface ResearchCost extends LookupCost {
   aiUses: number
 }
 

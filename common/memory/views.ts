@@ -81,12 +81,7 @@ export interface DuplicatePair {
   reasons: string[]
 }
 
-export interface EntityDetail {
-  id: string
-  kind: EntityKind
-  name: string
-  aliases: string[]
-  archived: boolean
+export interface EntityDetail extends Pick<EntityOverview, 'id' | 'kind' | 'name' | 'aliases' | 'archived'> {
   summary: string | null
   summaryUpdatedAt: string | null
   relations: MemoryRelation[]
@@ -152,10 +147,7 @@ export interface ProjectPerson {
   active: boolean
 }
 
-export interface ProjectDetail {
-  id: string
-  name: string
-  aliases: string[]
+export interface ProjectDetail extends Pick<EntityOverview, 'id' | 'name' | 'aliases'> {
   summary: string | null
   status: MemoryItem | null
   objectives: MemoryItem[]

@@ -17,9 +17,9 @@ import type { MemoryContext } from '../memory/context/context.ts'
 import { briefingBlock } from '../memory/live/briefing-blocks.ts'
 import { cachedLiveContext, liveContext } from '../memory/live/live-context.ts'
 import { numberPassages } from '../memory/prompts/evidence-blocks.ts'
+import { lookupAgent } from '../memory/research/lookup/lookup-agent.ts'
 import { openableMeetings } from '../memory/research/lookup/meeting-reads.ts'
-import { cancelLookup, startLookup } from '../memory/research/lookups.ts'
-import { startResearch } from '../memory/research/research.ts'
+import { researchRunner } from '../memory/research/research.ts'
 import { searchDetailed } from '../memory/search/search.ts'
 import { HISTORY_TURNS } from './chat-client.ts'
 import { type ChatMemory, NO_MEMORY } from './chat-memory.ts'
@@ -41,9 +41,9 @@ const NO_BRIEFING = { participants: [], projectGuesses: [], activeProjectId: nul
 export function chatMemoryAccess(memory: MemoryContext) {
   return {
     contextFor: (request: ChatAskRequest) => buildMeetingChatMemory(memory, request),
-    startResearch: (request: ResearchStartRequest) => startResearch(memory, request),
-    startLookup: (request: LookupRequest) => startLookup(memory, request),
-    cancelLookup: (lookupId: string) => cancelLookup(memory, lookupId),
+    startResearch: (request: ResearchStartRequest) => researchRunner(memory).start(request),
+    startLookup: (request: LookupRequest) => lookupAgent(memory).start(request),
+    cancelLookup: (lookupId: string) => lookupAgent(memory).cancel(lookupId),
   }
 }
 

@@ -6,7 +6,6 @@ import type { Dialogs } from '../../platform/dialogs.ts'
 import type { Handlers } from '../basics/requests.ts'
 import type { RecordingService } from '../library/recording-service.ts'
 import { mainText } from '../texts/main-text.ts'
-import type { Track } from '../usage/track.ts'
 import { type AddUsageEvent, noteCreatedEvent, suggestionEvent } from '../usage/usage-events.ts'
 import { duplicates } from './contacts/duplicates.ts'
 import { merge, unmerge } from './contacts/merge.ts'
@@ -46,7 +45,6 @@ import { buildEntityTimeline } from './views/timeline.ts'
 export interface OperationDeps {
   dialogs: Pick<Dialogs, 'chooseSavePath'>
   recordings: RecordingService
-  track: Track
   addUsageEvent: AddUsageEvent
 }
 

@@ -15,7 +15,7 @@ export function createResearchSubsystem({
   return {
     registerHandlers: handle =>
       handle('research', {
-        start: request => call(({ startResearch }, ctx) => startResearch(ctx, request)),
+        start: request => call(({ researchRunner }, ctx) => researchRunner(ctx).start(request)),
         list: filter => call(({ researchRunner }, ctx) => researchRunner(ctx).list(filter ?? {})),
         get: id => call(({ researchRunner }, ctx) => researchRunner(ctx).get(id)),
         cancel: id => call(({ researchRunner }, ctx) => researchRunner(ctx).cancel(id)),

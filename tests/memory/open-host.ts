@@ -18,7 +18,6 @@ export function openHost(profile: string, overrides: Partial<MemoryDeps> = {}) {
     llm: { complete: noModel, stream: noModel, embed: async () => null },
     dialogs: { chooseSavePath: async () => join(profile, 'export.json') },
     push: () => {},
-    track: () => {},
     addUsageEvent: () => {},
     subscribeLlmUsage: () => {},
     isRecording: () => false,

@@ -38,10 +38,12 @@ export function mergeSnapshot(
   intoId: string,
   fromId: string,
   now: string,
+  merge: () => void,
 ): EntityMergeSnapshot {
   const intoEntity = deepCopy(store.entities[intoId]!)
   const fromEntity = deepCopy(store.entities[fromId]!)
-  return { kind: 'merge', intoId, fromId, intoEntity, fromEntity, ...before(store, intoId, fromId, now) }
+  const changed = changedAround(store, intoId, fromId, merge)
+  return { kind: 'merge', mergedAt: now, intoId, fromId, intoEntity, fromEntity, ...changed }
 }
 
 export function inversionSnapshot(
@@ -49,55 +51,36 @@ export function inversionSnapshot(
   beforeId: string,
   afterId: string,
   now: string,
+  invert: () => void,
 ): InversionSnapshot {
   const beforeEntity = deepCopy(store.entities[beforeId]!)
-  return { kind: 'inversion', beforeId, afterId, beforeEntity, ...before(store, beforeId, afterId, now) }
-}
-
-export function completeMergeSnapshot(store: VaultStore, snapshot: EntityMergeSnapshot): void {
-  Object.assign(snapshot, after(store, snapshot.intoId, snapshot.fromId))
-}
-
-export function completeInversionSnapshot(store: VaultStore, snapshot: InversionSnapshot): void {
-  Object.assign(snapshot, after(store, snapshot.afterId, snapshot.beforeId))
+  const changed = changedAround(store, afterId, beforeId, invert)
+  return { kind: 'inversion', mergedAt: now, beforeId, afterId, beforeEntity, ...changed }
 }
 
 /** Copies of all that points at these entities. */
 export function recordsAround(store: VaultStore, ids: readonly string[]) {
   return {
-    facts: factsOf(store, ids),
-    relationships: relationshipsOf(store, ids),
+    facts: copiesOf(store.facts, ({ subjectId }) => ids.includes(subjectId)),
+    relationships: copiesOf(
+      store.relationships,
+      ({ fromId, toId }) => ids.includes(fromId) || ids.includes(toId),
+    ),
     notSameAs: notSameAsMap(store),
   }
 }
 
-function before(store: VaultStore, id: string, otherId: string, now: string): SnapshotBase {
+function changedAround(store: VaultStore, survivorId: string, goneId: string, change: () => void) {
+  const before = recordsAround(store, [survivorId, goneId])
+  change()
+  const after = recordsAround(store, [survivorId, goneId])
   return {
-    mergedAt: now,
-    afterEntity: deepCopy(store.entities[id]!),
-    ...recordsAround(store, [id, otherId]),
-    factsAfter: {},
-    relationshipsAfter: {},
-    notSameAsAfter: {},
-  }
-}
-
-function after(store: VaultStore, survivorId: string, goneId: string): Partial<SnapshotBase> {
-  const { facts, relationships, notSameAs } = recordsAround(store, [survivorId, goneId])
-  return {
+    ...before,
     afterEntity: deepCopy(store.entities[survivorId]!),
-    factsAfter: facts,
-    relationshipsAfter: relationships,
-    notSameAsAfter: notSameAs,
+    factsAfter: after.facts,
+    relationshipsAfter: after.relationships,
+    notSameAsAfter: after.notSameAs,
   }
-}
-
-function factsOf(store: VaultStore, ids: readonly string[]): Record<string, VaultFact> {
-  return copiesOf(store.facts, ({ subjectId }) => ids.includes(subjectId))
-}
-
-function relationshipsOf(store: VaultStore, ids: readonly string[]): Record<string, VaultRelationship> {
-  return copiesOf(store.relationships, ({ fromId, toId }) => ids.includes(fromId) || ids.includes(toId))
 }
 
 function notSameAsMap(store: VaultStore): NotSameAsMap {

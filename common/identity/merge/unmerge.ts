@@ -38,22 +38,14 @@ export function undoIdentityInversion(store: VaultStore, snapshot: InversionSnap
     delete store.entities[afterId]
     store.entities[beforeId] = threeWayEntity(snapshot.beforeEntity, snapshot.afterEntity, current, beforeId)
   }
-  restoreInvertedFacts(store, snapshot)
-  restoreInvertedRelationships(store, snapshot)
+  dropUntouched(store.facts, snapshot.factsAfter)
+  dropUntouched(store.relationships, snapshot.relationshipsAfter)
+  moveFacts(store, [afterId], beforeId)
+  moveRelationships(store, [afterId], beforeId)
+  for (const fact of Object.values(snapshot.facts)) putRecord(store.facts, deepCopy(fact))
+  for (const link of Object.values(snapshot.relationships)) putRecord(store.relationships, deepCopy(link))
   restoreNotSameAs(store, snapshot, [beforeId, afterId])
   moveNotSameAs(store, afterId, beforeId)
-}
-
-function restoreInvertedFacts(store: VaultStore, snapshot: InversionSnapshot): void {
-  dropUntouched(store.facts, snapshot.factsAfter)
-  moveFacts(store, [snapshot.afterId], snapshot.beforeId)
-  for (const fact of Object.values(snapshot.facts)) putRecord(store.facts, deepCopy(fact))
-}
-
-function restoreInvertedRelationships(store: VaultStore, snapshot: InversionSnapshot): void {
-  dropUntouched(store.relationships, snapshot.relationshipsAfter)
-  moveRelationships(store, [snapshot.afterId], snapshot.beforeId)
-  for (const link of Object.values(snapshot.relationships)) putRecord(store.relationships, deepCopy(link))
 }
 
 function restoreNotSameAs(

@@ -1,13 +1,7 @@
 import { resolveEntity, withMember } from '../entities.ts'
 import { compareIds } from '../entity-ids.ts'
 import { invertEntityIdentity, mergeEntityInto } from '../merge/merge-entities.ts'
-import {
-  completeInversionSnapshot,
-  completeMergeSnapshot,
-  inversionSnapshot,
-  mergeSnapshot,
-  recordsAround,
-} from '../merge/snapshot.ts'
+import { inversionSnapshot, mergeSnapshot, recordsAround } from '../merge/snapshot.ts'
 import { restoreMergeSnapshot, undoIdentityInversion } from '../merge/unmerge.ts'
 import { entityById } from '../resolve-entity.ts'
 import { SELF_ID, type VaultEntity, type VaultStore } from '../vault-store.ts'
@@ -20,9 +14,9 @@ export const mergeEntities: Operation<'mergeEntities'> = (store, op, context) =>
   if (!into || !from) return unchanged('Entities could not be resolved')
   if (into === from) return invertMerge(store, op, context)
   if (into.kind !== from.kind) return unchanged('Only entities of the same kind can be merged')
-  const snapshot = mergeSnapshot(store, into.id, from.id, context.now)
-  mergeEntityInto(store, into.id, from.id, context)
-  completeMergeSnapshot(store, snapshot)
+  const snapshot = mergeSnapshot(store, into.id, from.id, context.now, () =>
+    mergeEntityInto(store, into.id, from.id, context),
+  )
   return applied(`Merged ${from.name} into ${into.name}`, snapshot)
 }
 
@@ -32,9 +26,9 @@ const invertMerge: Operation<'mergeEntities'> = (store, op, context) => {
   if (!former || entityById(store, op.into) || compareIds(former.id, op.from) >= 0) {
     return unchanged('Entities are already merged')
   }
-  const snapshot = inversionSnapshot(store, op.from, former.id, context.now)
-  invertEntityIdentity(store, op.from, former, context)
-  completeInversionSnapshot(store, snapshot)
+  const snapshot = inversionSnapshot(store, op.from, former.id, context.now, () =>
+    invertEntityIdentity(store, op.from, former, context),
+  )
   return applied(`Resolved inverse merge to ${former.name}`, snapshot)
 }
 

@@ -67,7 +67,7 @@ export class DictationHistoryStore {
     closeSync(openSync(file, 'a'))
     chmodSync(file, 0o600)
     const { DatabaseSync } = process.getBuiltinModule('node:sqlite')
-    this.#db = new MemoryDb(file, new DatabaseSync(file), null)
+    this.#db = new MemoryDb(new DatabaseSync(file), null)
     this.#db.exec(SCHEMA)
     if (!this.#db.column("SELECT name FROM pragma_table_info('rows')").includes('mirrored')) {
       this.#db.exec('ALTER TABLE rows ADD COLUMN mirrored INTEGER NOT NULL DEFAULT 0')

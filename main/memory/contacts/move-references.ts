@@ -4,7 +4,7 @@ import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
-import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import { entityNames } from '../rows/entities.ts'
 import { EXTRACT_AGAIN } from '../rows/meetings.ts'
 import { ENDS, OTHER_REFERENCES } from '../rows/references.ts'
 import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
@@ -76,7 +76,7 @@ export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string)
  * has returned by now.
  */
 function readAsOne(db: MemoryDb, fromId: string, intoId: string): string[] {
-  const keys = namesOf(db, fromId).filter(isSearchableKey)
+  const keys = nameKeys(db, fromId).filter(isSearchableKey)
   return db
     .all<{ meeting_id: string; text: string; said: number }>(
       `WITH known AS (
@@ -93,14 +93,11 @@ function readAsOne(db: MemoryDb, fromId: string, intoId: string): string[] {
     .map(({ meeting_id }) => meeting_id)
 }
 
-function namesOf(db: MemoryDb, id: string): string[] {
-  const entity = getEntityRow(db, id)
-  return entity ? [entity.name, ...rowAliases(entity)].map(normalizeNameKey) : []
-}
+const nameKeys = (db: MemoryDb, id: string) => entityNames(db, id).map(normalizeNameKey)
 
 /** Returns the meetings in which they spoke. */
 function takeSpeakersBack(db: MemoryDb, fromId: string, intoId: string): string[] {
-  const keys = namesOf(db, fromId)
+  const keys = nameKeys(db, fromId)
   return db
     .all<MeetingSpeakerRow>('SELECT * FROM meeting_speakers WHERE entity_id = ?', intoId)
     .filter(

@@ -130,7 +130,7 @@ test('reads fall back to the main connection when the reader fails, but not afte
   const path = newPath()
   openMemoryDb(path).close()
   const reader = new MemoryReaderWorker(path)
-  const db = new MemoryDb(path, new DatabaseSync(path), reader)
+  const db = new MemoryDb(new DatabaseSync(path), reader)
   const read = () => db.allAsync('SELECT value FROM meta WHERE key = ?', 7)
   setMeta(db, '7', 'seven')
   expect(await reader.all('SELECT value FROM meta', [])).toEqual([{ value: 'seven' }])

@@ -13,15 +13,13 @@ type Synchronous<T> = T extends PromiseLike<unknown> ? never : T
  * `MemoryDbClosedError`, which is how long tasks learn that the account has changed.
  */
 export class MemoryDb {
-  readonly path: string
   #connection: DatabaseSync | null
   #reader: MemoryReaderWorker | null
   readonly #statements = new Map<string, StatementSync>()
   readonly #memos = new Map<string, { stamp: number; value: unknown }>()
   #depth = 0
 
-  constructor(path: string, connection: DatabaseSync, reader: MemoryReaderWorker | null) {
-    this.path = path
+  constructor(connection: DatabaseSync, reader: MemoryReaderWorker | null) {
     this.#connection = connection
     this.#reader = reader
   }

@@ -18,7 +18,7 @@ export function openMemoryDb(path: string): MemoryDb {
   const connection = new DatabaseSync(path, { timeout: 5_000 })
   // for the triggers of the record sync
   connection.function('is_automatic', () => Number(isAutomatic()))
-  const db = new MemoryDb(path, connection, isFile ? new MemoryReaderWorker(path) : null)
+  const db = new MemoryDb(connection, isFile ? new MemoryReaderWorker(path) : null)
   try {
     const version = db.scalar('PRAGMA user_version') ?? 0
     if (version > MEMORY_SCHEMA_VERSION)

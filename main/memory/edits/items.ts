@@ -66,21 +66,8 @@ export function updateItem(
   )
   const { row, undoToken } = db.tx(() => {
     if (isReworded || objectText !== before.object_text) closeLines(db, before)
-    const row = rewriteItem(ctx, before, {
-      ...endOf(patch),
-      ...patch,
-      ...USER_STATED,
-      statement,
-      objectText,
-      dedupeKey,
-    })
-    const { undoToken } = insertAudit(db, {
-      ...itemAudit(row, 'update_item'),
-      before,
-      after: patch,
-      undo: { kind: 'restore_item', payload: { row: before } },
-    })
-    return { row, undoToken }
+    const all = { ...endOf(patch), ...patch, ...USER_STATED, statement, objectText, dedupeKey }
+    return rewriteWithUndo(ctx, 'update_item', before, all, patch)
   })
   return { ...announced(ctx, row, before.subject_id), undoToken }
 }
@@ -102,19 +89,22 @@ export function retractItem(
       tombstoneItemEvidence(db, before)
       addTombstone(db, { kind: 'item', ref: id })
     } else closeLines(db, before)
-    const row = rewriteItem(ctx, before, {
-      status: reason === 'wrong' ? 'retracted' : 'superseded',
-      validTo: today(),
-    })
-    const { undoToken } = insertAudit(db, {
-      ...itemAudit(row, `retract_${reason}`),
-      before: { status: before.status },
-      after: { status: row.status },
-      undo: { kind: 'restore_item', payload: { row: before } },
-    })
-    return { row, undoToken }
+    const status = reason === 'wrong' ? 'retracted' : 'superseded'
+    return rewriteWithUndo(ctx, `retract_${reason}`, before, { status, validTo: today() }, { status })
   })
   return { ...announced(ctx, row), undoToken }
+}
+
+function rewriteWithUndo(
+  ctx: MemoryContext,
+  op: string,
+  before: ItemRow,
+  patch: ItemRowPatch,
+  after: ItemPatch,
+) {
+  const row = rewriteItem(ctx, before, patch)
+  const undo = { kind: 'restore_item', payload: { row: before } } as const
+  return { row, undoToken: insertAudit(ctx.db, { ...itemAudit(row, op), before, after, undo }).undoToken }
 }
 
 export function deleteItem(ctx: MemoryContext, id: string): Undoable {
@@ -138,14 +128,14 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
 export function forgetItem(db: MemoryDb, row: ItemRow): void {
   // what the user corrected was still said in a meeting
   if (row.origin !== 'user_stated' || row.source_meeting_id) tombstoneItemEvidence(db, row)
-  // what it replaced stays replaced
-  db.run(
-    'UPDATE items SET superseded_by = ?, updated_at = ? WHERE superseded_by = ?',
-    row.superseded_by,
-    nowIso(),
-    row.id,
-  )
+  keepReplaced(db, row)
   deleteItemRows(db, [row.id])
+}
+
+/** What an item replaced stays replaced without it. */
+export function keepReplaced(db: MemoryDb, { id, superseded_by }: ItemRow): void {
+  const sql = 'UPDATE items SET superseded_by = ?, updated_at = ? WHERE superseded_by = ?'
+  db.run(sql, superseded_by, nowIso(), id)
 }
 
 /** A new role, employer or price ends the earlier ones. */

@@ -16,7 +16,7 @@ import { clearItemTombstones, clearRelationTombstones, tombstoneItemEvidence } f
 import { readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
 import { restoreWithdrawnChanges } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
-import { rewriteItem } from './items.ts'
+import { keepReplaced, rewriteItem } from './items.ts'
 import { forgetRelation } from './relations.ts'
 
 type RowUndo = Exclude<UndoRecord, { kind: 'entity_scope' | 'unmerge' }>
@@ -101,21 +101,12 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
 function takeBackItem(db: MemoryDb, row: ItemRow): void {
   tombstoneItemEvidence(db, row)
   deleteItemRows(db, [row.id])
-  const now = nowIso()
-  if (row.superseded_by) {
-    db.run(
-      'UPDATE items SET superseded_by = ?, updated_at = ? WHERE superseded_by = ?',
-      row.superseded_by,
-      now,
-      row.id,
-    )
-    return
-  }
+  if (row.superseded_by) return keepReplaced(db, row)
   // An older value that was only learned afterwards went straight into the history, and stays there.
   db.run(
     `UPDATE items SET status = 'active', superseded_by = NULL, valid_to = NULL, updated_at = ?
      WHERE superseded_by = ? AND status IN ('active', 'superseded') AND created_at <= ?`,
-    now,
+    nowIso(),
     row.id,
     row.created_at,
   )

@@ -130,7 +130,7 @@ function storeReading(
       .map(line => line.text)
       .join('\n')
       .slice(0, 200_000)
-    const { linked } = linkMeetingProjects(db, {
+    const linked = linkMeetingProjects(db, {
       meetingId,
       title,
       text,

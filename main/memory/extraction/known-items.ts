@@ -5,7 +5,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, MeetingRow } from '../db/row-types.ts'
 import { dayOf } from '../db/times.ts'
 import type { IndexUtterance } from '../indexing/segments.ts'
-import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import { entityNames } from '../rows/entities.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import type { NameResolver } from '../rows/names.ts'
 
@@ -29,8 +29,7 @@ export function knownItems(
   const isPresent = (entityId: string) => {
     const known = present.get(entityId)
     if (known !== undefined) return known
-    const row = getEntityRow(db, entityId)
-    const found = [names.name(entityId), ...(row ? rowAliases(row) : [])].some(isSaid)
+    const found = [names.name(entityId), ...entityNames(db, entityId)].some(isSaid)
     present.set(entityId, found)
     return found
   }

@@ -55,11 +55,11 @@ function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectSco
     .sort((a, b) => b.score - a.score)
 }
 
-/** Links the meeting to the projects it clearly was about and offers the doubtful ones. The user's links stay. */
+/** Links the meeting to the projects it clearly was about, which it returns, and offers the doubtful ones. The user's links stay. */
 export function linkMeetingProjects(
   db: MemoryDb,
   input: ProjectLinkInput & { lang: MemoryLanguage },
-): { linked: string[]; proposed: string[] } {
+): string[] {
   const { meetingId, lang } = input
   const scores = scoreMeetingProjects(db, input)
   const links = db.all<MeetingProjectRow>('SELECT * FROM meeting_projects WHERE meeting_id = ?', meetingId)
@@ -101,7 +101,7 @@ export function linkMeetingProjects(
       changes,
     })
   }
-  return { linked, proposed: changes.map(({ projectId }) => projectId!) }
+  return linked
 }
 
 function shareOfProjectPeople(

@@ -6,7 +6,7 @@ import { nowIso } from '../db/times.ts'
 import { entityNoteView } from '../rows/notes.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { type LiveNote, liveNote, liveNoteRow, liveNotes, noteSummary } from './parsed-notes.ts'
-import { noteSuggestions } from './suggestions/stored-chips.ts'
+import { pendingChips } from './suggestions/stored-chips.ts'
 
 export async function notesList(ctx: MemoryContext, filter: NoteFilter = {}): Promise<NoteSummary[]> {
   const { projectId, pinnedOnly, entityId, limit = 5_000 } = filter
@@ -28,7 +28,7 @@ export function noteGet(ctx: MemoryContext, id: string): NoteDetail {
     backlinks: notesNaming(ctx, id, ({ row, parsed }) => row.id !== id && parsed.links.noteIds.includes(id)),
     proposalId,
     proposalStatus,
-    suggestions: noteSuggestions(db, id).chips,
+    suggestions: pendingChips(db, id),
   }
 }
 

@@ -9,7 +9,7 @@ import { type Script, scriptedModel, untilAborted } from '../../../tests/support
 import { CodedError } from '../../basics/requests.ts'
 import { setMeta } from '../db/meta.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
-import { researchRunner, startResearch } from './research.ts'
+import { researchRunner } from './research.ts'
 import { parseResearchClaims } from './run/claims.ts'
 import { fallbackResearchPlan, parseResearchPlan } from './run/plan.ts'
 import { stripQuestionPreamble } from './run/question-preamble.ts'
@@ -48,7 +48,7 @@ async function openResearch(script: Script = {}, path = IN_MEMORY) {
   await memory.runJobs()
   const runner = researchRunner(memory.ctx)
   const start = (more?: Partial<ResearchStartRequest>) =>
-    startResearch(memory.ctx, { question: 'What is the retainer?', origin: 'home', ...more }).id
+    runner.start({ question: 'What is the retainer?', origin: 'home', ...more }).id
   const reaches = (id: string, status: ResearchStatus) =>
     vi.waitFor(
       () => {

@@ -4,7 +4,7 @@ import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingProjectRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
-import { getEntityRow, rowAliases } from '../rows/entities.ts'
+import { entityNames } from '../rows/entities.ts'
 import { editWaitingChanges } from '../rows/waiting-changes.ts'
 import { nameKeyWithoutHonorific } from '../search/names/name-variants.ts'
 
@@ -64,13 +64,11 @@ export function fileUnderProject(db: MemoryDb, projectId: string, said: readonly
 
 /** From meetings that named the project before it was worth proposing, but for those that the user took out of it. */
 function rememberedLines(db: MemoryDb, projectId: string): EvidenceRef[] {
-  const project = getEntityRow(db, projectId)
-  const names = project ? [project.name, ...rowAliases(project)] : []
   return db
     .column(
       `SELECT evidence_json FROM entity_candidates WHERE kind = 'project' AND name_key IN ${ID_LIST}
        AND meeting_id NOT IN (SELECT meeting_id FROM meeting_projects WHERE project_id = ? AND status = 'rejected')`,
-      idList(names.map(nameKeyWithoutHonorific)),
+      idList(entityNames(db, projectId).map(nameKeyWithoutHonorific)),
       projectId,
     )
     .flatMap(json => listOf(parseJson(json)) as EvidenceRef[])

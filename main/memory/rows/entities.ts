@@ -34,6 +34,12 @@ export function rowAliases(row: Pick<EntityRow, 'aliases_json'>): string[] {
   return Array.isArray(aliases) ? aliases.filter(alias => typeof alias === 'string') : []
 }
 
+/** Its name, then its aliases. */
+export function entityNames(db: MemoryDb, id: string): string[] {
+  const entity = getEntityRow(db, id)
+  return entity ? [entity.name, ...rowAliases(entity)] : []
+}
+
 /** Those that carry the name or have it as an alias, in the order of their ids, archived ones last. */
 export function findEntitiesByName(db: MemoryDb, name: string, kind?: VaultEntityKind): EntityRow[] {
   return db.all<EntityRow>(

@@ -1,4 +1,4 @@
-import type { MemoryProposal, ProposalChange, ProposalSource } from '../../../common/memory/proposals.ts'
+import type { MemoryProposal, ProposalChange } from '../../../common/memory/proposals.ts'
 import { parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -7,14 +7,9 @@ import { nowIso } from '../db/times.ts'
 import { currentJob } from './jobs.ts'
 import { insertRow } from './write-row.ts'
 
-interface NewProposal {
-  source: ProposalSource
-  sourceRef: string | null
-  title: string
-  entityId?: string | null
-  originalText?: string | null
-  changes: ProposalChange[]
-}
+interface NewProposal
+  extends Pick<MemoryProposal, 'source' | 'sourceRef' | 'title' | 'changes'>,
+    Partial<Pick<MemoryProposal, 'entityId' | 'originalText'>> {}
 
 interface PendingEmployment {
   toId: string | null

@@ -1,5 +1,5 @@
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
-import type { MemoryOrigin, RelationStatus } from '../../../common/memory/records.ts'
+import type { MemoryRelation } from '../../../common/memory/records.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { RelationRow } from '../db/row-types.ts'
@@ -7,12 +7,9 @@ import { nowIso, today } from '../db/times.ts'
 import { deleteEvidenceOf, RELATION_NOT_EXCLUDED } from './evidence.ts'
 import { insertRow, updateRow } from './write-row.ts'
 
-interface RelationFields extends Omit<ProposedRelation, 'toId' | 'toName' | 'toKind'> {
-  toId: string
-  status: RelationStatus
-  origin: MemoryOrigin
-  sticky: boolean
-  confidence: number
+interface RelationFields
+  extends Omit<ProposedRelation, 'toId' | 'toName' | 'toKind'>,
+    Pick<MemoryRelation, 'toId' | 'status' | 'origin' | 'sticky' | 'confidence'> {
   supersededBy?: string | null
 }
 

@@ -24,7 +24,6 @@ interface NewTombstone {
 
 interface NameTombstone {
   kind: 'name' | 'archived'
-  ref: string
   created_at: string
   meeting_cutoff: string | null
 }
@@ -49,7 +48,7 @@ export const tombstoneKeys = (name: string) => [normalizeNameKey(name), nameWord
 /** The latest deletion or archiving of a contact of this name. */
 export function nameTombstone(db: MemoryDb, name: string): NameTombstone | undefined {
   return db.get<NameTombstone>(
-    `SELECT kind, ref, created_at, meeting_cutoff FROM tombstones
+    `SELECT kind, created_at, meeting_cutoff FROM tombstones
      WHERE name_key IN (?, ?) AND kind IN ('name', 'archived') ORDER BY created_at DESC LIMIT 1`,
     ...tombstoneKeys(name),
   )

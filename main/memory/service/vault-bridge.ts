@@ -2,7 +2,7 @@ import type { MemoryBridge } from '../../identity/ports.ts'
 import { answerHomeQuestion } from '../answers/home-answer.ts'
 import { enqueueMeeting } from '../context/queue-work.ts'
 import { rebuild } from '../jobs/rebuild.ts'
-import { startResearch } from '../research/research.ts'
+import { researchRunner } from '../research/research.ts'
 import { tombstoneKeys } from '../rows/tombstones.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { projectStore } from '../vault/project-store.ts'
@@ -29,7 +29,7 @@ export function vaultBridge(memory: MemoryService): MemoryBridge {
     async answerHome(request, onDelta, signal) {
       if (!request.forceResearch) return answerHomeQuestion(memory, request, onDelta, signal)
       const { question, requestId } = request
-      const task = startResearch(memory, { question, origin: 'home', originRequestId: requestId })
+      const task = researchRunner(memory).start({ question, origin: 'home', originRequestId: requestId })
       return { full: '', extras: { researchTaskId: task.id, citations: [] }, material: '' }
     },
   }

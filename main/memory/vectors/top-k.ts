@@ -1,39 +1,21 @@
 /** Keeps the k best of any number of entries; of equal scores the earlier stay. */
-export class TopKHeap<Entry extends { score: number }> {
+export class TopK<Entry extends { score: number }> {
   readonly #k: number
-  /** The weakest entry is at the root. */
-  readonly #heap: Entry[] = []
+  #best: Entry[] = []
+  /** What scores no more than this can't be among the best. */
+  #floor = Number.NEGATIVE_INFINITY
 
   constructor(k: number) {
     this.#k = k
   }
 
   push(entry: Entry): void {
-    if (this.#heap.length < this.#k) this.#siftUp(entry)
-    else if (this.#k > 0 && entry.score > this.#heap[0]!.score) this.#replaceWeakest(entry)
+    if (entry.score <= this.#floor || this.#best.push(entry) < 2 * this.#k) return
+    this.#best = this.sorted()
+    this.#floor = this.#best.at(-1)?.score ?? Number.POSITIVE_INFINITY
   }
 
   sorted(): Entry[] {
-    return [...this.#heap].sort((a, b) => b.score - a.score)
-  }
-
-  #siftUp(entry: Entry): void {
-    const heap = this.#heap
-    let at = heap.length
-    for (; at > 0 && heap[(at - 1) >> 1]!.score > entry.score; at = (at - 1) >> 1)
-      heap[at] = heap[(at - 1) >> 1]!
-    heap[at] = entry
-  }
-
-  #replaceWeakest(entry: Entry): void {
-    const heap = this.#heap
-    let at = 0
-    for (let child = 1; child < heap.length; child = 2 * at + 1) {
-      if (child + 1 < heap.length && heap[child + 1]!.score < heap[child]!.score) child++
-      if (heap[child]!.score >= entry.score) break
-      heap[at] = heap[child]!
-      at = child
-    }
-    heap[at] = entry
+    return this.#best.toSorted((a, b) => b.score - a.score).slice(0, this.#k)
   }
 }

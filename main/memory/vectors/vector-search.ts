@@ -2,7 +2,7 @@ import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { timeSlices } from '../db/time-slices.ts'
 import { int8Cosine, type QuantizedVector } from './quantize.ts'
-import { TopKHeap } from './top-k.ts'
+import { TopK } from './top-k.ts'
 import { loadVectorCache, type VectorOwner, type VectorRow, vectorOfRow } from './vector-store.ts'
 
 interface VectorQuery {
@@ -28,7 +28,7 @@ export async function vectorSearch(
   wanted: VectorQuery,
 ): Promise<VectorHit[]> {
   const { ownerType, model, meetingIds, k } = wanted
-  const best = new TopKHeap<VectorHit>(k)
+  const best = new TopK<VectorHit>(k)
   const giveWay = timeSlices(db, 8)
   if (meetingIds && meetingIds.size <= MOST_MEETINGS_READ) {
     const ids = [...meetingIds]

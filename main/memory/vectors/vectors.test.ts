@@ -5,7 +5,7 @@ import { memoryStatus } from '../service/status.ts'
 import { runEmbed } from './embed-jobs.ts'
 import { embeddingBatches } from './embedding-inputs.ts'
 import { int8Cosine, quantizeVector } from './quantize.ts'
-import { TopKHeap } from './top-k.ts'
+import { TopK } from './top-k.ts'
 import { vectorSearch } from './vector-search.ts'
 import { upsertVector } from './vector-store.ts'
 
@@ -15,11 +15,11 @@ test('a vector is stored as bytes of its unit vector', () => {
   expect(int8Cosine(quantizeVector([0, 0]), quantizeVector([1, 2]))).toBe(0)
 })
 
-test('the heap keeps the best of many', () => {
+test('the best of many are kept', () => {
   const scores = Array.from({ length: 500 }, (_, i) => (i * 137) % 500)
-  const heap = new TopKHeap<{ score: number }>(7)
-  for (const score of scores) heap.push({ score })
-  expect(heap.sorted().map(({ score }) => score)).toEqual([499, 498, 497, 496, 495, 494, 493])
+  const best = new TopK<{ score: number }>(7)
+  for (const score of scores) best.push({ score })
+  expect(best.sorted().map(({ score }) => score)).toEqual([499, 498, 497, 496, 495, 494, 493])
 })
 
 test('batches are limited by count and by characters', () => {

@@ -1,18 +1,13 @@
-import type { NoteDetail, NoteEdit, NoteSource } from '../../../common/memory/notes.ts'
+import type { NoteDetail, NoteEdit } from '../../../common/memory/notes.ts'
 
 /** A note as the page edits it. */
-export interface NoteDraft {
+export interface NoteDraft
+  extends Pick<NoteDetail, 'markdown' | 'title' | 'pinned' | 'projectId' | 'entityId' | 'source'> {
   /** Absent until the first save. */
   id?: string
   localKey?: string
-  markdown: string
-  title: string | null
-  pinned: boolean
-  projectId: string | null
-  entityId: string | null
   /** Of the stored version that this draft was built on. */
   baseUpdatedAt?: string
-  source: NoteSource
   edit?: NoteEdit
 }
 

@@ -4,7 +4,7 @@ import { evidenceKey, wordlessKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import { nowIso } from '../../db/times.ts'
-import { getEntityRow, rowAliases } from '../../rows/entities.ts'
+import { entityNames } from '../../rows/entities.ts'
 import {
   aiMemoryCutoff,
   hasTombstone,
@@ -47,11 +47,9 @@ export function matchesDeletedMemory(
     )
     .filter(({ cutoff }) => predates(run, cutoff))
     .some(({ ref }) => {
-      const entity = getEntityRow(run.db, ref)
-      const names = entity ? [entity.name, ...rowAliases(entity)] : []
       return (
         evidence.some(({ speakerEntityId }) => speakerEntityId === ref) ||
-        names.some(name => isDistinctiveName(name) && text.includes(name.toLowerCase()))
+        entityNames(run.db, ref).some(name => isDistinctiveName(name) && text.includes(name.toLowerCase()))
       )
     })
 }

@@ -45,7 +45,7 @@ export function gateNewName(
   )
   // a first name alone turns up in unrelated meetings
   const searchable = kind !== 'person' || !isLatinText(name) || name.includes(' ')
-  const otherMeetings = earlier.length || (searchable ? meetingsMentioning(db, name, meeting.id).size : 0)
+  const otherMeetings = earlier.length || (searchable ? meetingsMentioning(db, name, meeting.id) : 0)
   db.run(
     `INSERT INTO entity_candidates (name_key, kind, name, meeting_id, speakers, evidence_json, seen_at)
      VALUES (?, ?, ?, ?, ?, ?, ?)
@@ -68,10 +68,10 @@ export function gateNewName(
   }
 }
 
-/** Meetings other than `exceptId` whose transcript holds the name. */
-function meetingsMentioning(db: MemoryDb, name: string, exceptId: string, limit = 2): Set<string> {
+/** How many meetings other than `exceptId` have the name in their transcript; two are enough. */
+function meetingsMentioning(db: MemoryDb, name: string, exceptId: string): number {
   const match = ftsPhraseQuery(name)
-  if (!match) return new Set()
+  if (!match) return 0
   // the passages of a meeting match by its title, too, and may be many
   const meetings = db
     .all<Pick<SegmentRow, 'meeting_id' | 'text'>>(
@@ -82,7 +82,7 @@ function meetingsMentioning(db: MemoryDb, name: string, exceptId: string, limit 
       `%${name}%`,
     )
     .filter(({ text }) => isSaid(name, text))
-  return new Set(distinctValues(meetings.map(row => row.meeting_id)).slice(0, limit))
+  return Math.min(2, distinctValues(meetings.map(row => row.meeting_id)).length)
 }
 
 function isVariantOfKnown(db: MemoryDb, name: string, kind: EntityKind): boolean {

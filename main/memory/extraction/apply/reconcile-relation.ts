@@ -9,7 +9,7 @@ import type { RelationRow } from '../../db/row-types.ts'
 import { gapsFilled } from '../../review/accept-relations.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addRelationEvidence } from '../../rows/add-evidence.ts'
-import { getEntityRow, rowAliases } from '../../rows/entities.ts'
+import { entityNames } from '../../rows/entities.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../../rows/relations.ts'
 import { hasTombstone } from '../../rows/tombstones.ts'
@@ -95,8 +95,7 @@ function quotesNameSubject(
   written: string,
   evidence: EvidenceRef[],
 ): boolean {
-  const entity = getEntityRow(db, toId)
-  const known = [written, names.name(toId), ...(entity ? rowAliases(entity) : [])]
+  const known = [written, names.name(toId), ...entityNames(db, toId)]
   const firstWords = known.map(name => nameWords(name)[0]!).filter(word => word.length >= 4)
   const forms = [...known.map(normalizeNameKey), ...firstWords].filter(
     form => isLatinText(form) || form.length >= 2,

@@ -16,16 +16,12 @@ export interface ChipDecision {
 
 const OF_NOTE = `source = 'note_suggestion' AND source_ref = ?`
 
-export function noteSuggestions(
-  db: MemoryDb,
-  noteId: string,
-): { proposalId: string | null; chips: NoteSuggestionChip[] } {
-  const row = suggestionRow(db, noteId)
-  return { proposalId: row?.id ?? null, chips: chipsOf(row).filter(isPending) }
+export function pendingChips(db: MemoryDb, noteId: string): NoteSuggestionChip[] {
+  return chipsOf(suggestionRow(db, noteId)).filter(isPending)
 }
 
 export function pendingChip(db: MemoryDb, noteId: string, chipId: string): NoteSuggestionChip {
-  const chip = noteSuggestions(db, noteId).chips.find(({ id }) => id === chipId)
+  const chip = pendingChips(db, noteId).find(({ id }) => id === chipId)
   if (!chip) throw new Error('suggestion-not-found')
   return chip
 }

@@ -1,12 +1,18 @@
 import { setImmediate } from 'node:timers/promises'
 import { DAY_MS, HOUR_MS, namedDay } from '../../../../common/clock.ts'
+import { countPerson } from '../../../../common/identity/name-in-text.ts'
+import { nameWords, textKey } from '../../../../common/identity/name-key.ts'
+import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { LookupCost, LookupRequest, LookupUpdate } from '../../../../common/memory/lookup.ts'
-import { messageOf } from '../../../../common/values.ts'
+import { distinctValues, messageOf } from '../../../../common/values.ts'
 import { neutralizeQuoted } from '../../../ai/data-block.ts'
 import { CancellableRequests } from '../../../basics/cancellable-requests.ts'
 import { inBackground } from '../../../basics/in-background.ts'
 import { CodedError } from '../../../basics/requests.ts'
-import type { MemoryContext } from '../../context/context.ts'
+import { type MemoryContext, perMemory } from '../../context/context.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
+import { listEntityRows } from '../../rows/entities.ts'
+import { isSearchableKey } from '../../rules/name-in-text.ts'
 import { NO_COST, withCall } from '../tasks/model-cost.ts'
 import { type LookupAnswer, parseLookupAction } from './actions.ts'
 import { LookupTools } from './lookup-tools.ts'
@@ -20,6 +26,8 @@ const LOOKUP_INPUT_TOKENS = 160_000
 const FORCED_STEPS = 2
 const NO_STEPS_LEFT = 'No steps left. Reply now with your answer action, from what you found.'
 
+const MOST_PEOPLE = 8
+
 let sequence = 0
 
 interface Lookup {
@@ -30,7 +38,7 @@ interface Lookup {
 }
 
 /** Answers a meeting chat's question from earlier meetings: the model lists, searches and reads, one step a reply. */
-export class LookupAgent extends CancellableRequests {
+class LookupAgent extends CancellableRequests {
   readonly #ctx: MemoryContext
   #starts: number[] = []
 
@@ -50,9 +58,13 @@ export class LookupAgent extends CancellableRequests {
 
     sequence = (sequence + 1) % 1_000_000_000
     const id = `lk-${now.toString(36)}-${sequence.toString(36)}`
+    const participantEntityIds = distinctValues([
+      ...request.participantEntityIds,
+      ...peopleNamedIn(this.#ctx.db, request.question),
+    ]).slice(0, MOST_PEOPLE)
     const run = (cancelled: AbortSignal) => {
       const signal = AbortSignal.any([cancelled, this.#ctx.signal])
-      return this.#run({ id, request, signal, cost: NO_COST })
+      return this.#run({ id, request: { ...request, participantEntityIds }, signal, cost: NO_COST })
     }
     inBackground('research', 'lookup failed', () => this.cancellable(id, run))
     return id
@@ -136,4 +148,16 @@ export class LookupAgent extends CancellableRequests {
       ...change,
     })
   }
+}
+
+export const lookupAgent = perMemory(ctx => new LookupAgent(ctx))
+
+/** By first name too; they are looked at besides those in the meeting. */
+function peopleNamedIn(db: MemoryDb, question: string): string[] {
+  const key = textKey(question)
+  const named = listEntityRows(db, { kind: 'person' }).filter(({ id, name }) => {
+    const [firstName = ''] = nameWords(name)
+    return id !== SELF_ID && isSearchableKey(firstName) && countPerson(question, key, firstName) > 0
+  })
+  return named.map(({ id }) => id)
 }

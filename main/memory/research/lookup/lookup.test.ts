@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { LookupRequest, LookupUpdate } from '../../../../common/memory/lookup.ts'
 import { openTestMemory } from '../../../../tests/support/memory.ts'
 import { type Script, scriptedModel, untilAborted } from '../../../../tests/support/scripted-model.ts'
-import { cancelLookup, startLookup } from '../lookups.ts'
+import { lookupAgent } from './lookup-agent.ts'
 import { listMeetingsForLookup, openableMeetings, readMeetingLines } from './meeting-reads.ts'
 import { MeetingRefs, rewriteLookupCitations, separateCitations } from './meeting-refs.ts'
 import { fitLines, keywordLines, linesAround, parseClockTime, queryKeywords } from './transcript-lines.ts'
@@ -52,7 +52,7 @@ test('the model searches, reads and answers with sources; faulty replies are cor
     '{"action":"answer","answer":"He asked for 4,000 [M1 2:00 to 2:09], you offered more [M0 0:05]. [M7]"}',
   ]
   const { ctx, end, updates, messages } = await openLookup(() => replies.shift()!)
-  startLookup(ctx, REQUEST)
+  lookupAgent(ctx).start(REQUEST)
   expect(await end()).toMatchObject({
     status: 'done',
     answer: 'He asked for 4,000 (Pricing, 2026-03-02, 2:00), you offered more (this meeting, 0:05).',
@@ -77,14 +77,14 @@ test.each([
 ])('%s is who is meant by "%s"', async (name, question) => {
   const { ctx, end, messages } = await openLookup(() => '{"action":"answer","answer":""}')
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
-  startLookup(ctx, { ...REQUEST, question })
+  lookupAgent(ctx).start({ ...REQUEST, question })
   await end()
   expect(messages()[0]).toContain(`- ${name}\n`)
 })
 
 test('a model that never answers is told to, then given up', async () => {
   const { ctx, end, messages, updates } = await openLookup(() => '{"action":"meetings"}')
-  startLookup(ctx, REQUEST)
+  lookupAgent(ctx).start(REQUEST)
   expect(await end()).toMatchObject({ status: 'failed', error: 'no answer' })
   expect(
     messages()
@@ -96,17 +96,17 @@ test('a model that never answers is told to, then given up', async () => {
 
 test.each(['cancel', 'close'])('a %s ends a lookup that waits for the model', async how => {
   const { ctx, end, messages } = await openLookup(untilAborted)
-  const id = startLookup(ctx, REQUEST)
+  const id = lookupAgent(ctx).start(REQUEST)
   await vi.waitUntil(() => messages().length > 0)
-  if (how === 'cancel') cancelLookup(ctx, id)
+  if (how === 'cancel') lookupAgent(ctx).cancel(id)
   else ctx.close()
   expect((await end()).status).toBe('cancelled')
 })
 
 test('the thirty-first lookup of an hour is refused', async () => {
   const { ctx } = await openLookup(untilAborted)
-  for (let i = 0; i < 30; i++) startLookup(ctx, REQUEST)
-  expect(() => startLookup(ctx, REQUEST)).toThrow('rate-limited')
+  for (let i = 0; i < 30; i++) lookupAgent(ctx).start(REQUEST)
+  expect(() => lookupAgent(ctx).start(REQUEST)).toThrow('rate-limited')
 })
 
 test('meetings are listed by person, title and day, and an excluded one never', async () => {

@@ -1,16 +1,11 @@
 import type { MemoryItem } from '../../../../common/memory/records.ts'
-import type {
-  Passage,
-  QueryIntent,
-  SearchCoverage,
-  SearchStatus,
-  TimeRange,
-} from '../../../../common/memory/search.ts'
+import type { Passage, QueryIntent } from '../../../../common/memory/search.ts'
 import { dataGuardSentence, neutralizeQuoted } from '../../../ai/data-block.ts'
 import { dayOf } from '../../db/times.ts'
 import { buildCoverageBlock, memoryItemLines, oneLine, passagesBlock } from '../../prompts/evidence-blocks.ts'
 import { selfSpeakerLabel } from '../../prompts/self-references.ts'
 import type { ResearchClaim } from './claims.ts'
+import type { Evidence } from './gather.ts'
 import { RESEARCH_INTENTS } from './plan.ts'
 
 interface Prompt {
@@ -40,17 +35,13 @@ export interface DeliveredCommitment {
   quote: string | null
 }
 
-export interface SynthesisInput {
+export interface SynthesisInput
+  extends Pick<Evidence, 'coverage' | 'status' | 'timeRange' | 'items' | 'delivered'> {
   question: string
   intent: QueryIntent
   shape: string | null
   today: string
-  coverage: SearchCoverage
-  status: SearchStatus
-  timeRange: TimeRange | null
   claims: readonly ResearchClaim[]
-  items: readonly MemoryItem[]
-  delivered: readonly DeliveredCommitment[]
   ownerName: string | null
   anchor: ResearchAnchor | null
 }

@@ -52,6 +52,8 @@ export class ResearchRunner {
   }
 
   start(request: ResearchStartRequest): ResearchTask {
+    if (typeof request?.question !== 'string' || !request.question.trim())
+      throw new CodedError('question-required', 'question-required')
     const now = nowIso()
     this.#checkRateLimits(now)
     const { entityIds, projectIds, timeRange, originMeetingId } = request
