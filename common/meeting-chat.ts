@@ -1,5 +1,6 @@
 import { formatClock } from './clock.ts'
-import type { ChatMessage, MeetingSpeaker } from './meeting.ts'
+import type { VaultAskRequest } from './home-chat.ts'
+import type { MeetingSpeaker } from './meeting.ts'
 import { speakerLabels } from './speakers/speaker-labels.ts'
 
 export interface ContextLine {
@@ -35,16 +36,10 @@ export interface MeetingChatContext {
   participantContext?: string
 }
 
-export interface ChatAskRequest {
+export interface ChatAskRequest extends VaultAskRequest {
   /** One that starts with "notes-" marks a background request. */
   requestId: string
-  question: string
-  /** The earlier turns, without the question. */
-  messages: ChatMessage[]
   context: MeetingChatContext
-  allowResearch?: boolean
-  /** Turns the question into a research task at once. */
-  forceResearch?: boolean
   purpose?: 'interactive' | 'background'
   activeProjectId?: string
   maxTokens?: number

@@ -49,16 +49,13 @@ export interface ResearchTask {
   redacted: boolean
 }
 
-export interface ResearchStartRequest {
-  question: string
-  origin: ResearchOrigin
-  originMeetingId?: string | null
+export interface ResearchStartRequest
+  extends Pick<ResearchTask, 'question' | 'origin'>,
+    Partial<Pick<ResearchTask, 'originMeetingId' | 'originRequestId' | 'parentTaskId'>> {
   originMeetingTitle?: string | null
   originMeetingDate?: string | null
   /** What was said so far in a meeting that is still being recorded: "[12:05] Anna: words". Never stored. */
   originLines?: string[]
-  originRequestId?: string | null
-  parentTaskId?: string | null
   entityIds?: string[]
   projectIds?: string[]
   timeRange?: TimeRange | null

@@ -1,3 +1,4 @@
+import type { NoteSummary } from '../../../common/memory/notes.ts'
 import type { EntityNote } from '../../../common/memory/records.ts'
 import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { newId } from '../db/ids.ts'
@@ -7,18 +8,14 @@ import { nowIso } from '../db/times.ts'
 import { AWAITS_REVIEW } from './proposals.ts'
 import { deleteIndexedRow, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
 
-export interface NewNote {
-  id?: string
+export interface NewNote
+  extends Partial<Pick<NoteSummary, 'id' | 'title' | 'projectId' | 'pinned' | 'createdAt'>> {
   entityId: string | null
   /** Plain text; a note without `markdown` is this text. */
   text: string
   markdown?: string | null
-  title?: string | null
-  projectId?: string | null
-  pinned?: boolean
   source?: string
   legacy?: boolean
-  createdAt?: string
 }
 
 type NotePatch = Partial<

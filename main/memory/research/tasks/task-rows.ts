@@ -2,10 +2,11 @@ import type {
   ResearchCost,
   ResearchOrigin,
   ResearchProgress,
+  ResearchStartRequest,
   ResearchStatus,
   ResearchTask,
 } from '../../../../common/memory/research.ts'
-import type { SearchStatus, TimeRange } from '../../../../common/memory/search.ts'
+import type { SearchStatus } from '../../../../common/memory/search.ts'
 import { isRecord, parseJson } from '../../../../common/values.ts'
 import type { MemoryDb, SqlValue } from '../../db/memory-db.ts'
 import type { Flag } from '../../db/row-types.ts'
@@ -44,10 +45,7 @@ export type TaskChange = {
   [Column in keyof TaskRow]?: Column extends `${string}_json` ? object : TaskRow[Column]
 }
 
-export interface ResearchScope {
-  entityIds?: string[]
-  projectIds?: string[]
-  timeRange?: TimeRange | null
+export interface ResearchScope extends Pick<ResearchStartRequest, 'entityIds' | 'projectIds' | 'timeRange'> {
   /** Restarts after an interruption. */
   attempts?: number
   /** Rows are synchronised while they run; only the device that started one may resume it. */
