@@ -1,7 +1,7 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import { findEntitiesByName, withoutNamesakeProjects } from '../rows/entities.ts'
 import { repointEntity } from '../rows/repoint.ts'
-import { replaceIdInWaitingChanges, waitingProposals } from '../rows/waiting-changes.ts'
+import { waitingProposals } from '../rows/waiting-changes.ts'
 
 const NAMED = ['items.subject_id', 'items.counterparty_id', 'relations.from_id', 'relations.to_id']
 
@@ -18,8 +18,6 @@ export function settleNames(db: MemoryDb): void {
   for (const placeholder of new Set([...db.column(placeholders.join(' UNION ')), ...waiting])) {
     const namesakes = findEntitiesByName(db, placeholder.slice('name:'.length))
     const named = withoutNamesakeProjects(namesakes.filter(({ archived }) => !archived))
-    if (named.length !== 1) continue
-    repointEntity(db, placeholder, named[0]!.id)
-    replaceIdInWaitingChanges(db, placeholder, named[0]!.id)
+    if (named.length === 1) repointEntity(db, placeholder, named[0]!.id)
   }
 }

@@ -16,7 +16,6 @@ import { moveOwnWords } from '../review/move-own-words.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { EXTRACT_AGAIN, getMeetingRow } from '../rows/meetings.ts'
 import { repointEntity } from '../rows/repoint.ts'
-import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { applyExtraction } from './apply/apply-extraction.ts'
 import { earlierItems, toldByLines } from './apply/earlier-reading.ts'
@@ -154,10 +153,7 @@ function storeReading(
 /** What was stored or proposed for an unnamed speaker belongs to the contact who it turned out to be. */
 function settleSpeakers(db: MemoryDb, { id, roster }: Pick<SourceMeeting, 'id' | 'roster'>): void {
   for (const { speakerId, entityId } of roster) {
-    if (!entityId || isPlaceholderId(entityId)) continue
-    const placeholder = `speaker:${id}:${speakerId}`
-    repointEntity(db, placeholder, entityId)
-    replaceIdInWaitingChanges(db, placeholder, entityId)
+    if (entityId && !isPlaceholderId(entityId)) repointEntity(db, `speaker:${id}:${speakerId}`, entityId)
   }
 }
 

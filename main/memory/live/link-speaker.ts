@@ -9,7 +9,6 @@ import { moveOwnWords } from '../review/move-own-words.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { addAttendee } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
-import { replaceIdInWaitingChanges } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { dropLiveContext } from './live-context.ts'
 
@@ -54,9 +53,7 @@ function storeLink(ctx: MemoryContext, { meetingId, speakerId, label, entityId }
   const speaker = { meeting_id: meetingId, speaker_id: speakerId, label, entity_id: entityId }
   insertRow(db, 'meeting_speakers', speaker, 'OR REPLACE')
   if (!entityId) return 0
-  const placeholder = `speaker:${meetingId}:${speakerId}`
-  const moved = repointEntity(db, placeholder, entityId)
-  replaceIdInWaitingChanges(db, placeholder, entityId)
+  const moved = repointEntity(db, `speaker:${meetingId}:${speakerId}`, entityId)
   db.run(
     'UPDATE evidence SET speaker_entity_id = ? WHERE meeting_id = ? AND speaker_id = ?',
     entityId,

@@ -63,7 +63,7 @@ export function applyProposalDecisions(
         decision.action === 'reject' ? 'rejected' : decision.action === 'edit' ? 'edited' : 'accepted'
     }
     writeChanges(db, proposalId, changes)
-    // else a change that is accepted later would be stored under a placeholder that nothing resolves any more
+    // again, in this proposal: else a change that is accepted later would be stored under a placeholder that nothing resolves
     for (const [placeholder, entityId] of result.settled) {
       replaceIdInWaitingChanges(
         db,

@@ -1,7 +1,11 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import { nowIso } from '../db/times.ts'
+import { replaceIdInWaitingChanges } from './waiting-changes.ts'
 
-/** Puts an entity in a placeholder's place; among items, only in those of the meeting or note `sourceRef` if given. Returns the item fields changed. */
+/**
+ * Puts an entity in a placeholder's place, also in what waits for review; among items and proposals, only in those of
+ * the meeting or note `sourceRef` if given. Returns the item fields changed.
+ */
 export function repointEntity(db: MemoryDb, oldId: string, newId: string, sourceRef?: string | null): number {
   let changed = 0
   const now = nowIso()
@@ -21,5 +25,6 @@ export function repointEntity(db: MemoryDb, oldId: string, newId: string, source
   for (const column of ['from_id', 'to_id']) {
     db.run(`UPDATE relations SET ${column} = ?, updated_at = ? WHERE ${column} = ?`, newId, now, oldId)
   }
+  replaceIdInWaitingChanges(db, oldId, newId, sourceRef)
   return changed
 }
