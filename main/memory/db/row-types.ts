@@ -25,12 +25,27 @@ export type EntityRow = {
   key_rules: number | null
 }
 
-export type ItemRow = {
-  rid: number
+/** What items and relations have in common. */
+type LearnedRow = {
   id: string
+  origin: MemoryOrigin
+  valid_from: string | null
+  valid_to: string | null
+  supersedes: string | null
+  superseded_by: string | null
+  confidence: number
+  sticky: Flag
+  proposal_id: string | null
+  /** "user", "chat", "migration", "extraction:" and a meeting id, or "note:" and a note id. */
+  created_by: string
+  created_at: string
+  updated_at: string
+}
+
+export type ItemRow = LearnedRow & {
+  rid: number
   kind: ItemKind
   epistemic: Epistemic
-  origin: MemoryOrigin
   status: ItemStatus
   /** Follows merges; the "original" columns don't, so that an unmerge knows what to move back. */
   subject_id: string
@@ -42,30 +57,18 @@ export type ItemRow = {
   original_object_entity_id: string | null
   context_project_id: string | null
   context_org_id: string | null
-  valid_from: string | null
-  valid_to: string | null
   observed_at: string
-  supersedes: string | null
-  superseded_by: string | null
   /** Shared by items that contradict each other. */
   conflict_group: string | null
-  confidence: number
-  sticky: Flag
   owner_id: string | null
   counterparty_id: string | null
   due_date: string | null
   dedupe_key: string
   source_meeting_id: string | null
   legacy_fact_id: string | null
-  proposal_id: string | null
-  /** "user", "chat", "migration", "extraction:" and a meeting id, or "note:" and a note id. */
-  created_by: string
-  created_at: string
-  updated_at: string
 }
 
-export type RelationRow = {
-  id: string
+export type RelationRow = LearnedRow & {
   from_id: string
   original_from_id: string
   to_id: string
@@ -74,19 +77,8 @@ export type RelationRow = {
   label: string | null
   role: string | null
   context_id: string | null
-  valid_from: string | null
-  valid_to: string | null
   status: RelationStatus
-  origin: MemoryOrigin
-  sticky: Flag
-  confidence: number
-  supersedes: string | null
-  superseded_by: string | null
   legacy_relationship_id: string | null
-  proposal_id: string | null
-  created_by: string
-  created_at: string
-  updated_at: string
 }
 
 export type EvidenceTarget = 'item' | 'relation'

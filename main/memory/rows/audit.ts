@@ -7,19 +7,15 @@ import { nowIso } from '../db/times.ts'
 import { createUndo, type UndoRecord, usableToken } from './undo-records.ts'
 import { insertRow } from './write-row.ts'
 
-export interface NewAudit {
-  id?: string
+export interface NewAudit
+  extends Pick<MemoryAuditEntry, 'op' | 'targetType' | 'targetId' | 'summary'>,
+    Partial<Pick<MemoryAuditEntry, 'id' | 'at'>> {
   /** The user, if left out. */
   actor?: string
-  op: string
-  targetType: string
-  targetId: string
   before?: unknown
   after?: unknown
-  summary: string
   proposalId?: string | null
   undo?: UndoRecord
-  at?: string
 }
 
 const LONGEST_SUMMARY = 400

@@ -1,7 +1,7 @@
 import type { ItemPatch } from '../../../common/memory/edits.ts'
 import { itemDedupeKey } from '../../../common/memory/keys.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
-import type { ItemStatus, MemoryOrigin } from '../../../common/memory/records.ts'
+import type { MemoryItem } from '../../../common/memory/records.ts'
 import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -11,18 +11,13 @@ import { deleteEvidenceOf } from './evidence.ts'
 import { nameResolver } from './names.ts'
 import { deleteIndexedRow, deleteVector, insertRow, replaceFtsRow, updateRow } from './write-row.ts'
 
-export interface NewItem extends Omit<ProposedItem, 'subjectName'> {
-  id?: string
-  origin: MemoryOrigin
-  status: ItemStatus
-  subjectId: string
-  predicate: string
-  observedAt: string
-  supersedes?: string | null
-  supersededBy?: string | null
-  conflictGroup?: string | null
-  confidence: number
-  sticky: boolean
+export interface NewItem
+  extends Omit<ProposedItem, 'subjectId' | 'subjectName' | 'predicate' | 'confidence'>,
+    Pick<
+      MemoryItem,
+      'origin' | 'status' | 'subjectId' | 'predicate' | 'observedAt' | 'confidence' | 'sticky'
+    >,
+    Partial<Pick<MemoryItem, 'id' | 'supersedes' | 'supersededBy' | 'conflictGroup'>> {
   dedupeKey?: string
   sourceMeetingId?: string | null
   legacyFactId?: string | null
@@ -30,7 +25,7 @@ export interface NewItem extends Omit<ProposedItem, 'subjectName'> {
   createdBy: string
 }
 
-export type ItemRowPatch = ItemPatch & { origin?: MemoryOrigin; sticky?: boolean; dedupeKey?: string }
+export type ItemRowPatch = ItemPatch & Partial<Pick<NewItem, 'origin' | 'sticky' | 'dedupeKey'>>
 
 const ITEM_COLUMNS = {
   kind: 'kind',

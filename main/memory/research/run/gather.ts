@@ -1,12 +1,5 @@
 import { spokenLines } from '../../../../common/answers/cited-line.ts'
-import type { MemoryItem } from '../../../../common/memory/records.ts'
-import type {
-  Passage,
-  SearchCoverage,
-  SearchResult,
-  SearchStatus,
-  TimeRange,
-} from '../../../../common/memory/search.ts'
+import type { Passage, SearchResult, SearchStatus } from '../../../../common/memory/search.ts'
 import { distinctById, distinctValues } from '../../../../common/values.ts'
 import { newerPassages } from '../../answers/newer-values.ts'
 import { includedMeetings } from '../../answers/opened-meetings.ts'
@@ -47,19 +40,15 @@ interface GatherInput {
   signal: AbortSignal
 }
 
-export interface Evidence {
+export interface Evidence extends Pick<SearchResult, 'items' | 'coverage' | 'status' | 'timeRange'> {
   /** Keyed "S1", "S2", …, oldest first. These are cited. */
   passages: Passage[]
   /** The same with the lines around them. These are read. */
   widened: Passage[]
-  items: MemoryItem[]
   delivered: DeliveredCommitment[]
   entityIds: string[]
-  coverage: SearchCoverage
-  status: SearchStatus
   /** No search was sure of any passage. */
   areNearest: boolean
-  timeRange: TimeRange | null
 }
 
 /** Runs the plan's searches and chooses the passages to read. */
