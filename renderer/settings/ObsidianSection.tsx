@@ -6,7 +6,7 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { useBusy } from '../kit/busy.ts'
 import { Section, SettingsRow } from '../kit/Section.tsx'
-import { Switch } from '../kit/Switch.tsx'
+import { SwitchRow } from '../kit/SettingRows.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { failureReason } from '../texts/refusal.ts'
@@ -56,16 +56,12 @@ export function ObsidianSection({ settings, showOutcome, showInfo }: ObsidianSec
               {t('settings.disconnect')}
             </Button>
           </SettingsRow>
-          <SettingsRow
+          <SwitchRow
             title={t('settings.obsidianAutoSync')}
             description={t('settings.obsidianAutoSyncDesc')}
-          >
-            <Switch
-              aria-label={t('settings.obsidianAutoSync')}
-              checked={autoSync}
-              onChange={async () => showOutcome(await settings.save('obsidianAutoSync', !autoSync), true)}
-            />
-          </SettingsRow>
+            value={autoSync}
+            onChange={async on => showOutcome(await settings.save('obsidianAutoSync', on), true)}
+          />
           <SyncAllRow onSynced={reload} />
           {status.needsSpeakers.length > 0 && <NeedyMeetings meetings={status.needsSpeakers} />}
         </>

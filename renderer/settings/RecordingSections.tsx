@@ -8,7 +8,7 @@ import { IconButton } from '../kit/IconButton.tsx'
 import { LanguageMultiPicker } from '../kit/languages/LanguageMultiPicker.tsx'
 import { LanguageSelect } from '../kit/languages/LanguageSelect.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
-import { Switch } from '../kit/Switch.tsx'
+import { SwitchRow } from '../kit/SettingRows.tsx'
 import { useTranslate } from '../texts/language.tsx'
 import type { ShowOutcome } from './badge.tsx'
 import styles from './SettingsPage.module.css'
@@ -79,7 +79,6 @@ export function AudioSection({ settings: { values, save }, showOutcome }: Stored
 
 export function RecordingSection({ settings: { values, save, adopt }, showOutcome }: StoredSectionProps) {
   const t = useTranslate()
-  const autoSave = values.autoSave !== false
   const chooseFolder = async () => {
     const result = await resultOf(bridge()?.settings.chooseSavePath())
     showOutcome(result, true)
@@ -104,13 +103,11 @@ export function RecordingSection({ settings: { values, save, adopt }, showOutcom
           onClick={chooseFolder}
         />
       </SettingsRow>
-      <SettingsRow title={t('settings.autoSave')}>
-        <Switch
-          aria-label={t('settings.autoSave')}
-          checked={autoSave}
-          onChange={async () => showOutcome(await save('autoSave', !autoSave))}
-        />
-      </SettingsRow>
+      <SwitchRow
+        title={t('settings.autoSave')}
+        value={values.autoSave !== false}
+        onChange={async autoSave => showOutcome(await save('autoSave', autoSave))}
+      />
     </Section>
   )
 }

@@ -12,10 +12,10 @@ import { inputClass } from '../../kit/fields.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
 import { Section, SettingsBlock } from '../../kit/Section.tsx'
+import { SwitchRow } from '../../kit/SettingRows.tsx'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { updateSettings, useLexicon } from '../dictation-state.ts'
-import { SwitchRow } from './rows.tsx'
 import styles from './sections.module.css'
 
 const toggleStar = (lexicon: Lexicon, id: string): Lexicon => ({

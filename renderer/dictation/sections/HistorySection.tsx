@@ -7,10 +7,10 @@ import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { usePassing } from '../../kit/passing.ts'
 import { Section, SettingsRow } from '../../kit/Section.tsx'
+import { SelectRow, SwitchRow } from '../../kit/SettingRows.tsx'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { updateSettings } from '../dictation-state.ts'
-import { SelectRow, SwitchRow } from './rows.tsx'
 
 export function DictationHistorySection({ state: { settings } }: { state: DictationStatus }) {
   const t = useTranslate()

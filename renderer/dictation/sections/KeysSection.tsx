@@ -4,11 +4,11 @@ import { runningDictationApps } from '../../../common/dictation/keys/conflicts.t
 import type { DictationStatus } from '../../../common/dictation/status.ts'
 import { keyLayoutOf } from '../../../common/dictation/types.ts'
 import { Section } from '../../kit/Section.tsx'
+import { SelectRow } from '../../kit/SettingRows.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { updateSettings } from '../dictation-state.ts'
 import { BindingRow, conflictText, useSystemFacts } from '../keys/BindingRow.tsx'
 import keyStyles from '../keys/keys.module.css'
-import { SelectRow } from './rows.tsx'
 
 export function DictationKeysSection({ state }: { state: DictationStatus }) {
   const t = useTranslate()

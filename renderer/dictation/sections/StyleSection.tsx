@@ -1,9 +1,9 @@
 import type { DictationStatus } from '../../../common/dictation/status.ts'
 import { APP_CATEGORIES, WRITING_STYLES } from '../../../common/dictation/types.ts'
 import { Section, SettingsBlock, SettingsRow } from '../../kit/Section.tsx'
+import { SelectRow, SwitchRow } from '../../kit/SettingRows.tsx'
 import { useTranslate } from '../../texts/language.tsx'
 import { updateSettings } from '../dictation-state.ts'
-import { SelectRow, SwitchRow } from './rows.tsx'
 import styles from './sections.module.css'
 
 const writingContexts = APP_CATEGORIES.filter(category => category !== 'ai')

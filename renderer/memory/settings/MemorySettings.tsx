@@ -4,11 +4,10 @@ import type { UiLanguage } from '../../../common/text-lookup.ts'
 import { setQueryData } from '../../bridge/query.ts'
 import { Button } from '../../kit/Button.tsx'
 import { useBusy } from '../../kit/busy.ts'
-import { selectClass } from '../../kit/fields.ts'
 import { Message } from '../../kit/Message.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../../kit/Section.tsx'
+import { SelectRow, SwitchRow } from '../../kit/SettingRows.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
-import { Switch } from '../../kit/Switch.tsx'
 import { type Translate, useLanguage, useTranslate } from '../../texts/language.tsx'
 import { formatDateTime } from '../../texts/short-date.ts'
 import { MemoryApi } from '../client/api.ts'
@@ -53,28 +52,21 @@ export function MemorySettings() {
   return (
     <Section title={t('memory.settings.title')}>
       {switches.map(([field, title]) => (
-        <SettingsRow key={field} title={t(title)} description={t(`${title}Desc`)}>
-          <Switch
-            aria-label={t(title)}
-            checked={settings[field]}
-            onChange={() => save({ [field]: !settings[field] })}
-          />
-        </SettingsRow>
+        <SwitchRow
+          key={field}
+          title={t(title)}
+          description={t(`${title}Desc`)}
+          value={settings[field]}
+          onChange={on => save({ [field]: on })}
+        />
       ))}
-      <SettingsRow title={t('memory.settings.retention')} description={t('memory.settings.retentionDesc')}>
-        <select
-          className={selectClass}
-          aria-label={t('memory.settings.retention')}
-          value={settings.retentionDays ?? 'forever'}
-          onChange={event => save({ retentionDays: Number(event.target.value) || null })}
-        >
-          {memoryRetentionChoices.map(([days, text]) => (
-            <option key={text} value={days ?? 'forever'}>
-              {t(text)}
-            </option>
-          ))}
-        </select>
-      </SettingsRow>
+      <SelectRow<number | null>
+        title={t('memory.settings.retention')}
+        description={t('memory.settings.retentionDesc')}
+        value={settings.retentionDays}
+        choices={memoryRetentionChoices.map(([days, text]) => [days, t(text)] as const)}
+        onChange={retentionDays => save({ retentionDays })}
+      />
       <SettingsRow title={t('memory.settings.rebuild')} description={t('memory.settings.rebuildDesc')}>
         <Button variant="secondary" onClick={() => setRebuilding(true)}>
           {t('memory.settings.rebuild')}

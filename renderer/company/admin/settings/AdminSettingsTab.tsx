@@ -5,7 +5,7 @@ import { MAX_EMERGENCY_HOLDERS, memberDisplayName, toggleKeepTwo } from '../../.
 import { visibilityLevels } from '../../../../common/company/visibility.ts'
 import { ConfirmDialog } from '../../../kit/ConfirmDialog.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../../../kit/Section.tsx'
-import { Switch } from '../../../kit/Switch.tsx'
+import { SwitchRow } from '../../../kit/SettingRows.tsx'
 import { useTranslate } from '../../../texts/language.tsx'
 import { askCompany } from '../../company-api.ts'
 import { ErrorLine, Facts, LoadState } from '../../controls/Blocks.tsx'
@@ -77,7 +77,7 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
     const title = t(`company.manage.settings.${switchTexts[name]}`)
     const isOwnersAlone = name === 'emergency_requires_approval' && me.role !== 'owner'
     return (
-      <SettingsRow
+      <SwitchRow
         title={title}
         description={
           <>
@@ -85,14 +85,10 @@ function PolicyCards({ me, policy, editor: { save, isSaving }, members }: Policy
             {isOwnersAlone && t('company.manage.settings.approvalOwnerOnly')}
           </>
         }
-      >
-        <Switch
-          aria-label={title}
-          checked={policy[name]}
-          disabled={isOwnersAlone || isLocked(name)}
-          onChange={() => void save(name, !policy[name])}
-        />
-      </SettingsRow>
+        value={policy[name]}
+        disabled={isOwnersAlone || isLocked(name)}
+        onChange={on => void save(name, on)}
+      />
     )
   }
   return (

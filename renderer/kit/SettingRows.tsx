@@ -1,10 +1,12 @@
-import { selectClass } from '../../kit/fields.ts'
-import { SettingsRow } from '../../kit/Section.tsx'
-import { Switch } from '../../kit/Switch.tsx'
+import type { ReactNode } from 'react'
+import { selectClass } from './fields.ts'
+import { SettingsRow } from './Section.tsx'
+import { Switch } from './Switch.tsx'
 
+/** A setting that is on or off, or one of several choices. */
 interface RowProps<Value> {
   title: string
-  description?: string
+  description?: ReactNode
   value: Value
   disabled?: boolean
   onChange: (value: Value) => void
