@@ -3,7 +3,7 @@ import type { SecureStorage } from '../../platform/secure-storage.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
 import type { Push } from '../basics/push.ts'
-import type { Subsystem } from '../basics/subsystem.ts'
+import type { Handle } from '../basics/requests.ts'
 import type { VaultManager } from '../identity/vault-manager.ts'
 import type { MemoryHost } from '../memory/memory-host.ts'
 import type { ControllerPorts } from './controller/ports.ts'
@@ -31,16 +31,8 @@ export interface DictationDeps extends Pick<ControllerPorts, 'isMeetingRecording
   setLoginItem: (on: boolean) => unknown
 }
 
-export interface DictationSubsystem extends Subsystem {
-  /** Temporary keys that were fetched before are of no use any more. */
-  speechKeyChanged: () => void
-  /** Started at login: the main window stays closed. */
-  launchedInBackground: (args: string[]) => boolean
-  keepRunningWithoutWindows: () => boolean
-}
-
 /** Only the settings are read at the start; the rest loads after the first window, or when a page needs it. */
-export async function createDictationSubsystem(deps: DictationDeps): Promise<DictationSubsystem> {
+export async function createDictationSubsystem(deps: DictationDeps) {
   const store = await DictationSettingsStore.open(deps.userData)
   let app: DictationApp | undefined
   let loading: Promise<DictationApp> | undefined
@@ -55,11 +47,13 @@ export async function createDictationSubsystem(deps: DictationDeps): Promise<Dic
   }
 
   return {
+    /** Temporary keys that were fetched before are of no use any more. */
     speechKeyChanged: () => app?.renewKeys(),
-    launchedInBackground: args =>
+    /** Started at login: the main window stays closed. */
+    launchedInBackground: (args: string[]) =>
       args.includes('--background') && store.settings.enabled && store.settings.launchAtLogin,
     keepRunningWithoutWindows: () => store.settings.enabled,
-    registerHandlers(handle) {
+    registerHandlers(handle: Handle) {
       registerDictationHandlers(handle, {
         state: () => app?.state() ?? statusAtRest(store.settings, deps.resources),
         async load() {
@@ -73,7 +67,7 @@ export async function createDictationSubsystem(deps: DictationDeps): Promise<Dic
       })
       registerPillHandlers(handle, () => app)
     },
-    followAccount: scope => app?.openAccount(scope),
+    followAccount: (scope: AccountScope) => app?.openAccount(scope),
     startDeferred: load,
     // the helper would go on reporting every key
     pageLost: () => app?.helper.send({ cmd: 'record', on: false }),

@@ -1,8 +1,7 @@
 import type { KeyService } from '../accounts/keys/key-service.ts'
 import type { LlmGateway } from '../ai/llm-gateway.ts'
 import { inBackground } from '../basics/in-background.ts'
-import { textOf } from '../basics/requests.ts'
-import type { Subsystem } from '../basics/subsystem.ts'
+import { type Handle, textOf } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { ChatHistoryStore } from './home-chat/chat-history-store.ts'
 import { HomeChat } from './home-chat/home-chat.ts'
@@ -24,12 +23,7 @@ interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendToMainWin
   onCaughtUp: (listener: () => void) => void
 }
 
-interface IdentitySubsystem extends Subsystem {
-  chats: ChatHistoryStore
-  extraction: MeetingExtraction
-}
-
-export function createIdentitySubsystem(deps: IdentityDeps): IdentitySubsystem {
+export function createIdentitySubsystem(deps: IdentityDeps) {
   const { userData, vault, recordings, gateway, settings, keys, onCaughtUp, transcribe, sendToMainWindow } =
     deps
   const context = { vault, library: recordings, model: createVaultModel(gateway, settings) }
@@ -46,7 +40,7 @@ export function createIdentitySubsystem(deps: IdentityDeps): IdentitySubsystem {
   return {
     chats,
     extraction,
-    registerHandlers: handle => {
+    registerHandlers: (handle: Handle) => {
       registerVaultHandlers(handle, { context, homeChat, extraction, transcribe, sendToMainWindow })
       handle('chats', {
         list: () => chats.list(),

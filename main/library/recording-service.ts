@@ -43,7 +43,7 @@ import { UnfinishedMeetings } from './recording/unfinished-meetings.ts'
 import { readChat, readNotes } from './side-files.ts'
 import { writeMeeting } from './write-meeting.ts'
 
-interface RecordingServiceOptions {
+export interface RecordingServiceOptions {
   userData: string
   settings: Pick<SettingsStore, 'get'>
   /** Where meetings go while the user has chosen no folder. */

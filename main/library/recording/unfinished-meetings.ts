@@ -2,18 +2,11 @@ import { join } from 'node:path'
 import { removeLeftovers } from '../../basics/atomic-file.ts'
 import { checkMeetingId } from '../meeting-id.ts'
 import type { MeetingRegister } from '../meeting-register.ts'
-import type { RecordingService } from '../recording-service.ts'
-import type { ActiveRecording } from './active-recording.ts'
+import type { RecordingService, RecordingServiceOptions } from '../recording-service.ts'
 import { PartialTranscripts } from './partial-transcripts.ts'
-import type { RecordingTemp } from './recording-temp.ts'
 import { readJournal, recoveredMetadata } from './recovered-meeting.ts'
 
-interface Recorder {
-  userData: string
-  active: ActiveRecording
-  temp: RecordingTemp
-}
-
+type Recorder = Pick<RecordingServiceOptions, 'userData' | 'active' | 'temp'>
 type Library = Pick<RecordingService, 'saveMeeting' | 'announceNewMeeting'>
 
 /** Meetings from their first second until they are saved, also by the recovery after a crash. */
