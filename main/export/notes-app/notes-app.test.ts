@@ -20,6 +20,7 @@ import { indexEntry } from '../../library/meeting-folder.ts'
 import { inferAttendees, isExportEligible, ownerOf } from './attendees.ts'
 import { renderNotesMarkdown } from './meeting-note.ts'
 import { type ObsidianDeps, ObsidianExporter } from './obsidian-exporter.ts'
+import { hashOf } from './written-notes.ts'
 
 const owner = ownerOf('Mira Holt')
 const speakers = (...labels: string[]) => labels.map((label, id) => ({ id, label }))
@@ -49,6 +50,7 @@ function open(...meetings: MeetingData[]) {
   onTestFinished(() => rmSync(vault, { recursive: true, force: true }))
   const stored: Record<string, unknown> = { obsidianVaultPath: vault }
   const exporter = new ObsidianExporter({
+    userData: join(vault, '.profile'),
     settings: { get: (key: string) => stored[key], set: async () => {} } as ObsidianDeps['settings'],
     recordings: {
       getMeetingData: async id => meetings.find(({ metadata }) => metadata.meeting_id === id) ?? null,
@@ -114,6 +116,21 @@ test('a note comes when its texts are written, and takes its title and all links
   expect(await exporter.syncMeeting('a')).toMatchObject({ reason: 'left to the user' })
   expect([notes(), read(`Meetings/${name}.md`)]).toEqual([['Sprint 12 draft'], edited])
   expect(read('People/Ken.md')).toContain(`[[${name}|`)
+})
+
+test('a note that an older version wrote follows its meeting until the user edits it', async () => {
+  const data = ['a', 'b'].map(id => meeting(id, { title: `Plan ${id}` }))
+  const { vault, exporter, read } = open(...data)
+  const records = join(vault, '.profile', 'exported-notes')
+  for (const folder of [records, join(vault, 'Meetings')]) mkdirSync(folder, { recursive: true })
+  for (const id of ['a', 'b']) {
+    const [name, text] = [`2026-03-04 Plan ${id}`, `---\nmeeting_id: "${id}"\n---\nAs it was written then\n`]
+    writeFileSync(join(records, hashOf(`${id}/${name}`)), hashOf(text))
+    writeFileSync(join(vault, 'Meetings', `${name}.md`), id === 'a' ? text : `${text}Call Dana back.\n`)
+  }
+  expect(await exporter.syncAll()).toMatchObject({ synced: 1 })
+  expect(read('Meetings/2026-03-04 Plan a.md')).toContain('We met.')
+  expect(read('Meetings/2026-03-04 Plan b.md')).toContain('Call Dana back.')
 })
 
 test.each([

@@ -17,6 +17,7 @@ import { type AttendeeInfo, inferAttendees, isExportEligible, type Owner } from 
 import { durationText, noteTitle, renderObsidianNote } from './meeting-note.ts'
 import { addPersonMeetingLink } from './person-note.ts'
 import {
+  earlierHash,
   forEachNote,
   hashOf,
   meetingNotesIn,
@@ -30,6 +31,7 @@ import {
 const DEFAULT_MIN_SECONDS = 180
 
 export interface ObsidianDeps {
+  userData: string
   settings: Pick<SettingsStore, 'get' | 'set'>
   recordings: Pick<RecordingService, 'getMeetingData' | 'getMeetingsList'>
   dialogs: Pick<Dialogs, 'chooseFolder'>
@@ -108,7 +110,9 @@ export class ObsidianExporter {
       )
       if (!findNotes && !isWritten(data) && !(await readWritten(vault, meetingId)))
         return skipped('not written')
-      const notePath = await writeNotes(vault, data, people, () => (findNotes ?? meetingNotesIn)(vault))
+      const notePath = await writeNotes(vault, this.#deps.userData, data, people, () =>
+        (findNotes ?? meetingNotesIn)(vault),
+      )
       if (!notePath) return skipped('left to the user')
       return { synced: true, attendees: people.attendees, needsSpeakers: people.needsSpeakers, notePath }
     })
@@ -173,6 +177,7 @@ function isWritten({ summary, notes, utterances }: MeetingData): boolean {
  */
 async function writeNotes(
   vault: string,
+  userData: string,
   data: MeetingData,
   people: AttendeeInfo,
   findNotes: () => Promise<Map<string, string>>,
@@ -184,6 +189,7 @@ async function writeNotes(
   const name = written?.name ?? (await findNotes()).get(meeting_id)
   const start = { day: localDay(date), time: new Date(date).toTimeString().slice(0, 5) }
   written ??= { name: name ?? '', title, ...start, hash: '', people: name ? people.attendees : [] }
+  if (name && !written.hash) written.hash = await earlierHash(userData, meeting_id, name)
 
   const isNew = name === undefined
   const existing = isNew ? null : await readNote(pathOf(name))

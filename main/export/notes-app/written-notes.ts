@@ -39,6 +39,10 @@ export async function saveWritten(vault: string, meetingId: string, written: Wri
   await writeIfChanged(path, await readNote(path), JSON.stringify(written))
 }
 
+/** The hash of a note from a version that kept it on the computer; empty without one. */
+export const earlierHash = (userData: string, meetingId: string, name: string) =>
+  readFile(join(userData, 'exported-notes', hashOf(`${meetingId}/${name}`)), 'utf8').catch(() => '')
+
 /** Reads every note but those in hidden folders, where notes apps keep their own and what was deleted. */
 export async function forEachNote(
   vault: string,
