@@ -6,6 +6,7 @@ import { dataOf, resultOf } from '../bridge/result.ts'
 import { decodeInPieces } from '../capture/sound-files/decode-in-pieces.ts'
 import { StreamingMp3Encoder } from '../capture/sound-files/mp3.ts'
 import { loadMeetingData, meetingAudioUrl } from '../review/meeting-audio.ts'
+import { writeSummary } from '../review/summary-writing.ts'
 import { buildMergedTranscript, earliestFirst, type MergePart } from './merged-transcript.ts'
 
 const MIN_SECONDS = 0.1
@@ -52,7 +53,7 @@ export async function mergeMeetings(
   }
   if (!isSameAccount()) throw new Error('the account changed')
   await dataOf(bridge()?.files.createMergedMeeting(meetingId, metadata, utterances, mp3.length ? mp3 : null))
-  void resultOf(bridge()?.summary.generate(meetingId))
+  void writeSummary(meetingId)
   return { id: meetingId, silent }
 }
 
