@@ -72,7 +72,7 @@ export function ZeroAccessSwitch({ isOn }: { isOn: boolean }) {
       return (
         <StepDialog
           title={t('keyModes.zaExplainTitle')}
-          body={`${t('keyModes.zaExplainBody')} ${t('keyModes.zaExplainFromNow')}`}
+          body={t('keyModes.zaExplainBody')}
           primary={t('keyModes.zaExplainContinue')}
           onPrimary={prepare}
           secondary={t('keyModes.zaCancel')}

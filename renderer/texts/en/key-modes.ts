@@ -22,8 +22,7 @@ export const keyModes = {
   zaTurnOff: 'Turn off',
   zaExplainTitle: 'Turn on zero-access encryption?',
   zaExplainBody:
-    'Right now Tavrine keeps an encrypted backup, so your meetings still open after a password reset or on a new computer. Zero-access encryption deletes that backup, and only you can open the synced copies. You will get a recovery code to save. Never lose it: there may be no other way to open your meetings, and Tavrine cannot help.',
-  zaExplainFromNow: 'This applies from the moment you turn it on.',
+    'Right now Tavrine keeps an encrypted backup, so your meetings still open after a password reset or on a new computer. Zero-access encryption deletes that backup, and only you can open the synced copies. You will get a recovery code to save. Never lose it: there may be no other way to open your meetings, and Tavrine cannot help. This applies from the moment you turn it on.',
   zaExplainContinue: 'Continue',
   zaCancel: 'Cancel',
   zaCodeTitle: 'Save your recovery code',
