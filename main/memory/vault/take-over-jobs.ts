@@ -88,13 +88,13 @@ export function settleRoles(db: MemoryDb): void {
     const employments = currentEmployments(db)
     const jobOf = ({ subject_id: id, context_org_id: employerId }: ItemRow) =>
       `${id} ${employerId ?? employments.get(id)?.to_id}`
-    for (const [newest, ...others] of Map.groupBy(several, jobOf).values())
-      for (const { id } of others)
-        updateItemRow(db, id, {
-          status: 'superseded',
-          validTo: dayOf(newest!.observed_at),
-          supersededBy: newest!.id,
-        })
+    for (const [newest, ...others] of Map.groupBy(several, jobOf).values()) {
+      const { id: supersededBy, observed_at: toldAt } = newest!
+      // what was heard after the user's word may be a promotion
+      const former = others.filter(({ observed_at }) => observed_at <= toldAt)
+      for (const { id } of former)
+        updateItemRow(db, id, { status: 'superseded', validTo: dayOf(toldAt), supersededBy })
+    }
   })
 }
 

@@ -240,9 +240,21 @@ test('a job that an older version kept on the card or in the employment is moved
   expect(takeOverCards(db, ctx.identity.store)).toEqual([])
   expect(cardOf(ctx, ann)).toEqual({ org: 'Acme' })
 
-  learnedItem(ctx, { subjectId: ann, predicate: 'role', objectText: 'CFO', statement: 'Ann is CFO' })
+  const heard = { subjectId: ann, predicate: 'role', objectText: 'CFO', statement: 'Ann is CFO' }
+  learnedItem(ctx, { ...heard, observedAt: TEST_NOW })
   db.run(`UPDATE relations SET role = 'CEO', sticky = 1 WHERE type = 'works_at'`)
   for (let i = 0; i < 2; i++) settleRoles(db)
   const roles = db.column(`SELECT object_text FROM items WHERE predicate = 'role' AND status = 'active'`)
   expect([roles, db.column(`SELECT role FROM relations WHERE type = 'works_at'`)]).toEqual([['CEO'], [null]])
+})
+
+test('a role that was heard after the user told another one is not taken for a former one', async () => {
+  const { ctx, db } = await openTestMemory({ store: olderStore() })
+  const told = { subjectId: 'person:ann', predicate: 'role', objectText: 'CEO', statement: 'Ann is CEO' }
+  learnedItem(ctx, { ...told, observedAt: '2999-01-01T00:00:00.000Z' })
+  settleRoles(db)
+  expect(cardOf(ctx, 'person:ann')).toEqual({ role: 'CFO', org: 'Acme' })
+  expect(
+    db.column(`SELECT object_text FROM items WHERE predicate = 'role' AND status = 'active'`),
+  ).toHaveLength(2)
 })
