@@ -114,8 +114,9 @@ export function pendingEmployment(
     if (current?.valid_from && job.validFrom && job.validFrom < current.valid_from) continue
     if (!newest || (job.validFrom ?? '') > (newest.validFrom ?? '')) newest = job
   }
-  // without a job that it could belong to, the role that is known is the one there
-  return newest && { ...newest, role: newest.role ?? (current ? null : role) }
+  // the role that is known is the one there, unless it could belong to another job
+  const isOnlyJob = !current && proposed.length === 1
+  return newest && { ...newest, role: newest.role ?? (isOnlyJob ? role : null) }
 }
 
 /** By person, newest proposal first. One scan serves a whole contact list. */
