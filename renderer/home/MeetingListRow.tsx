@@ -73,7 +73,7 @@ export const MeetingListRow = memo(function MeetingListRow({
             </Fragment>
           )
         })}
-        {names.length === 0 && unnamedSpeakers(meeting.speaker_count, t)}
+        {names.length === 0 && unnamedSpeakers(meeting.speaker_count - meeting.participants.length, t)}
       </span>
       <span>
         {isUploadedMeeting(meeting) && <span className={styles.badge}>{t('sidebar.uploaded')}</span>}
