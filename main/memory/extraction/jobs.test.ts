@@ -197,12 +197,15 @@ test('a job at a firm that nobody knows yet waits once, with the role that any m
   ])
 })
 
-test('a known role is given to neither of two firms that wait', async () => {
-  const { ctx, db, hold } = await follow()
+test('a known role is given to neither of two firms that wait, and the summary forgets one that is refused', async () => {
+  const { ctx, db, hold, decide } = await follow()
   await hold('one', 1, ['Daniel Novak', 'I do sales', ...fact('Daniel Novak', 'role', 'sales manager')])
   await hold('two', 2, ['Daniel Novak', `I work at ${OSTRAVA}`, ...works('Daniel Novak', OSTRAVA)])
   await hold('three', 3, ['Daniel Novak', 'I work at Lumo', ...works('Daniel Novak', 'Lumo')])
   expect(roleDisambiguator(db, DANIEL, ctx.names())).toBe('Lumo (newer, unconfirmed)')
+  db.run('DELETE FROM jobs')
+  await decide('create_relation', { action: 'reject' })
+  expect(db.column('SELECT key FROM jobs')).toEqual([`esum:${DANIEL}`])
 })
 
 test('a second job stands beside the first, and each change can be taken back', async () => {

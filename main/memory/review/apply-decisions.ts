@@ -129,9 +129,11 @@ function writeChanges(db: MemoryDb, proposalId: string, changes: ProposalChange[
 }
 
 function reject(decided: Decided): void {
-  const { action, changeId } = decided.change
+  const { action, changeId, relation } = decided.change
   if (action === 'link_meeting_project') rejectProjectLink(decided)
   else rejectItem(decided)
+  // a summary names the job that waits
+  if (relation) decided.result.touched.add(relation.fromId)
   decided.result.rejected.changeIds.push(changeId)
 }
 
