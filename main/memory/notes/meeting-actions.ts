@@ -2,6 +2,7 @@ import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MeetingActionItem } from '../../../common/memory/notes.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import { tokenize, tokenOverlap } from '../../../common/search/tokenize.ts'
+import { withUserAsMe } from '../../../common/speakers/speaker-labels.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { readMetadata } from '../../library/meeting-folder.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
@@ -33,7 +34,9 @@ export async function collectMeetingActions(
       .flatMap(section => section.bullets)
       .filter(({ kind, text }) => kind === 'action' && text.trim())
     const hasOwners = bullets.some(({ ownerId }) => typeof ownerId === 'number')
-    const speakers = hasOwners ? (await readMetadata(folder_path).catch(() => null))?.speakers : null
+    const metadata = hasOwners ? await readMetadata(folder_path).catch(() => null) : null
+    // away from its transcript "Speaker 1" says nothing
+    const speakers = metadata && withUserAsMe(metadata.speakers ?? [], metadata)
     return bullets.map(({ id, text, owner, ownerId, cite }) => ({
       meetingId,
       meetingTitle: title,
