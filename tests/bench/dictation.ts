@@ -44,8 +44,6 @@ async function lastWordToField(user: DictatingApp): Promise<number> {
       finishedAt: number
     }>
     times.push(typedAt - (connections.at(-1)?.finishedAt ?? 0))
-    // a press right after the last would count as a double press
-    await sleep(400)
   }
   return middle(times)
 }

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { DictationHistoryEntry } from '../../common/dictation/history.ts'
@@ -59,6 +60,8 @@ export class DictatingApp {
   async begin(keys = `key ${RIGHT_CTRL}`): Promise<void> {
     const opened = () => this.app.output.split('[Dictation] capture ').length
     const before = opened()
+    // right after the last press, this one would count as half of a double press
+    await sleep(400)
     await this.desktop.keys(keys)
     await until(() => opened() > before, `the microphone\n${this.app.output}`)
   }
