@@ -43,6 +43,7 @@ export function createLibrarySubsystem(services: LibraryServices & { sendToMainW
       recoverMeetings(recordings, sendToMainWindow)
         // listing also finishes a move to the trash that a crash cut off
         .then(() => trash.list())
+        .then(() => recordings.removeLeftCopies())
         .catch(error => console.warn('[Recovery] recoverOrphanedPartials failed:', error)),
     pageLost: () => temp.finalize(),
     quit: () => temp.finalize().finally(() => recordings.idle()),

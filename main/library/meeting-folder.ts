@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs'
 import { access, readdir, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { localDay } from '../../common/clock.ts'
@@ -137,12 +138,18 @@ export function readMetadata(folder: string): Promise<MeetingMetadata | null> {
   return readRecord(join(folder, 'metadata.json'))
 }
 
+/** The nth copy of a transcript that was corrected or replaced. */
+export function transcriptCopyName(n: number): string {
+  return `transcript.pre-reprocess${n === 1 ? '' : `-${n}`}.json`
+}
+const LATER_COPY = /^transcript\.pre-reprocess-\d+\.json$/
+
 /** What the application writes into a meeting's folder, also when it sets that aside or a crash came in between. */
 const OWN_FILE = new RegExp(
   `^\\.?(${[
     '(metadata|chat|notes|share)\\.json',
     'summary\\.md',
-    'transcript(\\.pre-reprocess|\\.replaced-[\\dTZ-]+)?\\.(json|txt|srt)',
+    'transcript(\\.pre-reprocess(-\\d+)?|\\.replaced-[\\dTZ-]+)?\\.(json|txt|srt)',
     `audio\\.(${AUDIO_EXTENSIONS.join('|')}|opus|dl)`,
     `screen\\.(${VIDEO_EXTENSIONS.join('|')}|dl)`,
   ].join('|')})(\\.corrupt-\\d+|\\.part|\\.[\\da-f]{12}-\\d+\\.tmp)?$`,
@@ -159,6 +166,14 @@ export async function removeMeetingFiles(folder: string): Promise<void> {
   const isAll = own.length + filesNamed(UNSEEN_FILE).length === entries.length
   for (const { name } of isAll ? entries : own) await rm(join(folder, name), { force: true })
   if (isAll) await rmdir(folder)
+}
+
+/** The copies in a folder that holds nothing else: earlier versions left the later ones of a deleted meeting. */
+export async function leftCopies(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const seen = entries.filter(entry => entry.isDirectory() || !UNSEEN_FILE.test(entry.name))
+  const isCopy = (entry: Dirent) => entry.isFile() && LATER_COPY.test(entry.name)
+  return seen.every(isCopy) ? seen.map(({ name }) => join(folder, name)) : []
 }
 
 export function isMediaFileName(path: string): boolean {

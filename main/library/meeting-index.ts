@@ -1,19 +1,34 @@
-import { readdir, rename, stat } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readdir, rename, rmdir, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { sameAddress } from '../../common/auth.ts'
-import type { MeetingIndexEntry, MeetingMetadata, MeetingOwner } from '../../common/meeting.ts'
+import type {
+  MeetingIndexEntry,
+  MeetingMetadata,
+  MeetingOwner,
+  TranscriptFile,
+} from '../../common/meeting.ts'
 import { isRecord } from '../../common/values.ts'
 import { keepCopy, type Replacement, readJson, readJsonFile, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { SingleFlight } from '../basics/single-flight.ts'
-import { exists, indexEntry, isGone, readMetadata, TRASH_FOLDER } from './meeting-folder.ts'
+import {
+  exists,
+  indexEntry,
+  isGone,
+  leftCopies,
+  readMetadata,
+  readRecord,
+  removeMeetingFiles,
+  TRASH_FOLDER,
+} from './meeting-folder.ts'
 
 type Entries = MeetingIndexEntry[]
 type UserId = string | null
 
 const LEGACY_INDEX = 'meetings-index.json'
 const LIST_NAME = /^meetings-index-.+\.json$/
+const TRASH_LIST_NAME = /^meeting-trash-.+\.json$/
 /** How many files are read at once when many folders are looked through. */
 const BATCH = 64
 /** Meetings may lie in the save folder itself, below a year, and below a month of it. */
@@ -109,6 +124,39 @@ export class MeetingIndex {
       if (moved.size) await this.updateIndex(userId, latest => latest.map(follow))
       return moved
     })
+  }
+
+  /** Removes folders with nothing but copies of transcripts whose meetings are in no account's list or trash. */
+  async removeLeftCopies(): Promise<void> {
+    const names = await readdir(this.#userData)
+    const read = (pattern: RegExp) =>
+      inBatches(
+        names.filter(name => pattern.test(name)),
+        name => readIndexFile(join(this.#userData, name)),
+      )
+    const lists = await read(LIST_NAME)
+    const known = [...lists, ...(await read(TRASH_LIST_NAME))]
+    // nobody knows what a damaged list had
+    if (!lists.length || known.includes(null)) return
+    const entries = lists.flatMap(rows => rows ?? [])
+    const ids = new Set(known.flatMap(rows => rows ?? []).map(({ id }) => id))
+    const listed = new Set(entries.map(row => row.folder_path))
+    const folders = await unlistedFolders(this.#saveFolder(), entries)
+    for (const parent of new Set([this.#saveFolder(), ...[...listed].map(dirname)])) {
+      folders.push(...(await foldersIn(parent)).filter(folder => !listed.has(folder)))
+      folders.push(...(await foldersIn(join(parent, TRASH_FOLDER))))
+    }
+    for (const folder of new Set(folders)) {
+      const copies = await leftCopies(folder)
+      const owners = await inBatches(
+        copies,
+        async copy => (await readRecord<TranscriptFile>(copy))?.meeting_id,
+      )
+      if (!copies.length || !owners.every(id => id && !ids.has(id))) continue
+      await removeMeetingFiles(folder)
+      if (basename(dirname(folder)) === TRASH_FOLDER) await rmdir(dirname(folder)).catch(() => {})
+      console.log('[Index] removed what was left of a deleted meeting:', folder)
+    }
   }
 
   async #write(entries: Entries, userId: UserId, files: Replacement[] = []): Promise<void> {

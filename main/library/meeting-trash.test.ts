@@ -44,6 +44,7 @@ test.each(['deleted here', 'deleted elsewhere, 30 days ago'])(
     const own = ['Slides', 'Slides/notes.json', 'Summary.md', 'contract.pdf']
     for (const name of ['metadata.json.corrupt-1', 'transcript.replaced-2026-03-01T10-00-00-000Z.txt'])
       await writeFile(join(folder, name), 'ours')
+    for (const id of ['m1', 'm1', 'm2', 'm2', 'm2']) await recordings.keepTranscript(id)
     await mkdir(join(folder, 'Slides'))
     for (const name of own.slice(1)) await writeFile(join(folder, name), 'signed')
     await writeFile(join((await recordings.getMeetingFolderPath('m2'))!, '.DS_Store'), '')
@@ -123,4 +124,28 @@ test('a move that a crash cut off never touches a meeting that took the free nam
   }
   expect((await recordings.getMeetingData('m2'))?.metadata.title).toBe('m2')
   expect(await inTrash()).toHaveLength(1)
+})
+
+test('copies that earlier versions left of deleted meetings go, and no others', async () => {
+  const { recordings, trash, saveFolder } = library
+  const copyOf = (id: string) => JSON.stringify({ meeting_id: id, utterances: [] })
+  const write = async (folder: string, id: string, ...others: string[]) => {
+    await mkdir(join(saveFolder, folder), { recursive: true })
+    for (const name of ['transcript.pre-reprocess-2.json', 'transcript.pre-reprocess-10.json', ...others])
+      await writeFile(join(saveFolder, folder, name), copyOf(id))
+  }
+  await trash.moveToTrash(['m2'])
+  await write('Tavrine_Meeting_1', 'gone', '.DS_Store')
+  await write('2026/March/Tavrine_Meeting_2', 'gone')
+  await write('Tavrine Trash/Tavrine_Meeting_3__gone', 'gone')
+  const kept = ['Mine', 'Of a listed one', 'Of one in the trash']
+  await write(kept[0]!, 'gone', 'contract.pdf')
+  await write(kept[1]!, 'm1')
+  await write(kept[2]!, 'm2')
+  const before = await readdir(saveFolder)
+  await recordings.removeLeftCopies()
+  expect(await readdir(saveFolder)).toEqual(before.filter(name => name !== 'Tavrine_Meeting_1'))
+  expect(await readdir(join(saveFolder, '2026/March'))).toEqual([])
+  expect(await inTrash()).toHaveLength(1)
+  for (const name of kept) expect((await readdir(join(saveFolder, name))).length).toBeGreaterThan(1)
 })

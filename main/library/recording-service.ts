@@ -33,6 +33,7 @@ import {
   isGone,
   readMetadata,
   readRecord,
+  transcriptCopyName,
 } from './meeting-folder.ts'
 import { checkMeetingId, generateMeetingId } from './meeting-id.ts'
 import { type Edit, MeetingRegister } from './meeting-register.ts'
@@ -369,6 +370,11 @@ export class RecordingService {
     this.#register.emit('deleted', meetingId)
   }
 
+  /** Removes what earlier versions left of deleted meetings. */
+  removeLeftCopies(): Promise<void> {
+    return this.#register.index.removeLeftCopies()
+  }
+
   /** For whoever moves a meeting's folder: nothing else happens to the meeting meanwhile. */
   withMeetingLock<T>(meetingId: string, work: () => Promise<T>): Promise<T> {
     return this.#register.withMeetingLock(meetingId, work)
@@ -488,10 +494,6 @@ export class RecordingService {
 async function readShareInfo(folder: string): Promise<ShareInfo | null> {
   const info = await readRecord<ShareInfo>(join(folder, 'share.json'))
   return info?.share_id && info.url ? info : null
-}
-
-function transcriptCopyName(n: number): string {
-  return `transcript.pre-reprocess${n === 1 ? '' : `-${n}`}.json`
 }
 
 async function copyTranscript(folder: string, copy: string): Promise<Edit> {
