@@ -1,8 +1,9 @@
 import type { ProposedRelation } from '../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../common/memory/records.ts'
-import { isOver } from '../../../common/memory/validity.ts'
+import { isOver, lastDayOf } from '../../../common/memory/validity.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingProjectRow, RelationRow } from '../db/row-types.ts'
-import { today } from '../db/times.ts'
+import { dayOf, nowIso, today } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
 import { leaveJob, startJob } from '../rows/jobs.ts'
 import {
@@ -28,7 +29,11 @@ export function gapsFilled(
 }
 
 const toldOn = (evidence: readonly EvidenceRef[]) => evidence[0]?.meetingDate
+const lastToldOn = (evidence: readonly EvidenceRef[]) =>
+  evidence.reduce((last, { meetingDate }) => (meetingDate && meetingDate > last ? meetingDate : last), '') ||
+  nowIso()
 
+/** Several things that were said of the same two may have waited: what was said last holds, however they are accepted. */
 export function acceptCreateRelation(decided: Decided): void {
   const { db, result, change } = decided
   const { relation, evidence } = change
@@ -36,12 +41,17 @@ export function acceptCreateRelation(decided: Decided): void {
   const { fromId, toName, toKind, type, validTo } = relation
   const toId = relation.toId ?? firstEntityIdByName(db, toName, toKind) ?? firstEntityIdByName(db, toName)
   if (!fromId || !toId || fromId === toId) return
-  const known = db.get<RelationRow>(
-    `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = ? AND status = 'active'`,
+  const alike = db.all<RelationRow>(
+    `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = ? AND status IN ('active', 'ended') ORDER BY valid_to`,
     fromId,
     toId,
     type,
   )
+  const open = alike.find(({ status }) => status === 'active')
+  if (validTo && open && (open.valid_from ?? '') <= validTo) return end(decided, open)
+  const known = validTo
+    ? alike.find(({ status }) => status === 'ended')
+    : spokenOf(db, alike, lastToldOn(evidence))
   const former = currentEmployment(db, fromId)
   const ownWord = decided.decision.action === 'edit' && relation.label ? { label: relation.label } : {}
   const row = known
@@ -73,10 +83,31 @@ export function acceptCreateRelation(decided: Decided): void {
     })
 }
 
+/** Of the times that something held, the one that was spoken of then. Who left and is back since was there twice. */
+function spokenOf(db: MemoryDb, alike: RelationRow[], toldAt: string): RelationRow | undefined {
+  const ended = alike.filter(({ status }) => status === 'ended')
+  return (
+    ended.find(({ valid_to }) => dayOf(toldAt) <= lastDayOf(valid_to ?? '')) ??
+    alike.find(({ status }) => status === 'active') ??
+    ended.find(({ id }) => heardAfter(db, id, toldAt).length > 0)
+  )
+}
+
+const heardAfter = (db: MemoryDb, id: string, time: string) =>
+  db.column<string>(
+    `SELECT quote FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+     WHERE target_type = 'relation' AND target_id = ? AND m.date > ?`,
+    id,
+    time,
+  )
+
 export function acceptEndRelation(decided: Decided): void {
+  const relation = getRelationRow(decided.db, decided.change.targetRelationId ?? '')
+  if (relation) end(decided, relation)
+}
+
+function end(decided: Decided, relation: RelationRow): void {
   const { db, change, result } = decided
-  const relation = getRelationRow(db, change.targetRelationId ?? '')
-  if (!relation) return
   const proposedEnd = change.relation?.validTo || today()
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
   const status = isOver(validTo) ? 'ended' : relation.status

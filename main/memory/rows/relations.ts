@@ -50,6 +50,17 @@ export const holdsNow = (table = 'relations') =>
   `${table}.status = 'active' AND COALESCE(${table}.valid_from, '') <= '${today()}'
    AND COALESCE(${table}.valid_to, '9999') > '${today()}'`
 
+/**
+ * For a query of relations: since when each is known to hold, in whatever order the meetings were reviewed. What was
+ * said before somebody left and came back doesn't count.
+ */
+const SINCE = `COALESCE(relations.valid_from, (
+   SELECT MIN(m.date) FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+   WHERE e.target_type = 'relation' AND e.target_id = relations.id AND m.date > COALESCE((
+     SELECT MAX(valid_to) || '~' FROM relations former WHERE former.status = 'ended' AND former.id <> relations.id
+     AND former.from_id = relations.from_id AND former.to_id = relations.to_id AND former.type = relations.type
+   ), '')), relations.created_at)`
+
 /** Where a person works now; what the user confirmed wins over what was heard later. */
 export function currentEmployment(
   db: MemoryDb,
@@ -59,7 +70,7 @@ export function currentEmployment(
   return db.get<RelationRow>(
     `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND ${holdsNow()}
      ${skipExcluded ? `AND ${RELATION_NOT_EXCLUDED}` : ''}
-     ORDER BY sticky DESC, COALESCE(valid_from, created_at) DESC LIMIT 1`,
+     ORDER BY sticky DESC, ${SINCE} DESC LIMIT 1`,
     personId,
   )
 }
@@ -69,7 +80,7 @@ export function currentEmployments(db: MemoryDb, condition = 'TRUE'): ReadonlyMa
   return db.memo(`current-employments:${condition}`, () => {
     const rows = db.all<RelationRow>(
       `SELECT * FROM relations WHERE type = 'works_at' AND ${holdsNow()} AND ${condition}
-       ORDER BY sticky, COALESCE(valid_from, created_at)`,
+       ORDER BY sticky, ${SINCE}`,
     )
     return new Map(rows.map(row => [row.from_id, row]))
   })

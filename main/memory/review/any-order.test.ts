@@ -1,0 +1,102 @@
+/** What a few meetings proposed leaves the same memory in whatever order the user accepts it. */
+import { expect, test } from 'vitest'
+import { isSingleValued } from '../../../common/memory/predicates.ts'
+import type { EntityKind, ProposalChange } from '../../../common/memory/proposals.ts'
+import { cardOf } from '../../../tests/support/memory.ts'
+import { type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import type { ItemRow, RelationRow } from '../db/row-types.ts'
+import { relationView } from '../rows/record-views.ts'
+import { decideProposal } from './proposals.ts'
+
+interface Case {
+  /** Contacts from before the first meeting, by kind. */
+  known?: Partial<Record<EntityKind, string[]>>
+  /** By day of March. All of them are held before anything is accepted. */
+  meetings: Record<number, Said[]>
+  /** What is to be known in the end; parts that don't matter may be left out. */
+  left: Partial<Awaited<ReturnType<typeof acceptIn>>>
+}
+
+const works = (from: string, to: string, more = {}) =>
+  ['relations', { from, to, type: 'works_at', ...more }] as const
+
+const CASES: Record<string, Case> = {
+  'somebody left for another employer': {
+    known: { person: ['Kari Moe'] },
+    meetings: {
+      1: [['Kari Moe', "I'm curator at the Museum", ...works('Kari Moe', 'Museum', { role: 'curator' })]],
+      4: [['Kari Moe', 'I work at the County', ...works('Kari Moe', 'County', { role: 'adviser' })]],
+      5: [['Kari Moe', 'I left the Museum', ...works('Kari Moe', 'Museum', { valid_to: '2026-03-03' })]],
+    },
+    left: {
+      cards: ['Kari Moe: adviser, County'],
+      relations: [
+        'Kari Moe works_at County: adviser, active',
+        'Kari Moe works_at Museum: curator, ended 2026-03-03',
+      ],
+      values: ['Kari Moe role: adviser'],
+    },
+  },
+}
+
+/** Oldest first, newest first, and some between. */
+function ordersOf(count: number): number[][] {
+  const oldestFirst = Array.from({ length: count }, (_, i) => i)
+  const places = (seed: number) => oldestFirst.map(i => Math.sin((i + 1) * seed))
+  const shuffled = [3, 5, 7, 11, 13, 17, 19, 23].map(seed => {
+    const place = places(seed)
+    return oldestFirst.toSorted((a, b) => place[a]! - place[b]!)
+  })
+  return [oldestFirst, oldestFirst.toReversed(), ...shuffled]
+}
+
+const toldAt = ({ evidence }: ProposalChange) => evidence[0]?.meetingDate ?? ''
+
+/** `order`: places among the changes that wait, the oldest first. What is only asked then is accepted last. */
+async function acceptIn(order: (count: number) => readonly number[], { known = {}, meetings }: Case) {
+  const { ctx, db, pending, hold } = await scripted()
+  for (const [kind, names] of Object.entries(known))
+    await ctx.identity.applyOps(
+      names.map(name => ({ op: 'upsertEntity', kind: kind as EntityKind, name, another: true })),
+    )
+  for (const [day, said] of Object.entries(meetings)) await hold(`on-${day}`, Number(day), ...said)
+  const waiting = pending().sort(
+    (a, b) => toldAt(a).localeCompare(toldAt(b)) || a.summary.localeCompare(b.summary),
+  )
+  const accept = ({ proposalId, changeId }: (typeof waiting)[number]) =>
+    decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+  for (const place of order(waiting.length)) await accept(waiting[place]!)
+  while (pending().length > 0) await accept(pending()[0]!)
+
+  const names = ctx.names()
+  const contacts = Object.values(ctx.identity.store.entities).filter(({ archived }) => !archived)
+  const cards = contacts.map(({ id, name }) => ({ name, ...cardOf(ctx, id) }) as Record<string, string>)
+  const relations = db.all<RelationRow>('SELECT * FROM relations').map(row => relationView(db, row, names))
+  const items = db.all<ItemRow>(`SELECT * FROM items WHERE status = 'active'`)
+  return {
+    contacts: contacts.map(({ kind, name }) => `${kind} ${name}`).sort(),
+    cards: cards
+      .filter(({ role, org }) => role || org)
+      .map(({ name, role, org }) => `${name}: ${[role, org].filter(Boolean).join(', ')}`)
+      .sort(),
+    relations: relations
+      .map(({ fromName, type, toName, role, validFrom, status, validTo }) => {
+        const details = [role, validFrom && `since ${validFrom}`, [status, validTo].filter(Boolean).join(' ')]
+        return `${fromName} ${type} ${toName}: ${details.filter(Boolean).join(', ')}`
+      })
+      .sort(),
+    /** What has one value at a time: prices, deadlines, roles. */
+    values: items
+      .filter(({ predicate, kind }) => isSingleValued(predicate, kind))
+      .map(row => `${names.name(row.subject_id)} ${row.predicate}: ${row.object_text ?? row.statement}`)
+      .sort(),
+  }
+}
+
+test.each(Object.entries(CASES))('%s', async (_, { left, ...told }) => {
+  for (const i of ordersOf(0).keys()) {
+    let order: readonly number[] = []
+    const memory = await acceptIn(count => (order = ordersOf(count)[i]!), { left, ...told })
+    expect({ order, ...memory }).toMatchObject({ order, ...left })
+  }
+})
