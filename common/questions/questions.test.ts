@@ -5,7 +5,7 @@ import { dateInRange, parseTimePhrase, widenRange } from './time-phrases.ts'
 const nowIso = '2024-05-15T10:00:00Z'
 
 test.each([
-  ['last week', '2024-05-01', '2024-05-10', false],
+  ['last week', '2024-05-01', '2024-05-12', false],
   ['昨日 or last week', '2024-05-14', '2024-05-14', false],
   ['in June', '2023-06-01', '2023-06-30', false],
   ['in February', '2024-02-01', '2024-02-29', false],
@@ -19,7 +19,7 @@ test.each([
   ['2023年4月以降', '2023-04-01', '2024-05-15', false],
   ['today', '2024-05-15', '2024-05-15', true],
   ['本日', '2024-05-15', '2024-05-15', true],
-  ['last week about the budget in 2025', '2024-05-01', '2024-05-10', false],
+  ['last week about the budget in 2025', '2024-05-01', '2024-05-12', false],
   ['this year', '2024-01-01', '2024-05-15', false],
   ['last month', '2024-04-01', '2024-04-30', false],
   ['3 months ago', '2023-12-15', '2024-04-15', true],
@@ -40,6 +40,48 @@ test.each([
 ])('"%s" is %s to %s', (text, from, to, soft) => {
   expect(parseTimePhrase(text, nowIso)).toMatchObject({ range: { from, to }, soft })
 })
+
+// A Monday
+const monday = '2026-12-28T10:00:00Z'
+
+test.each([
+  ['What happened last week?', '2026-12-21', '2026-12-27'],
+  ['先週は何がありましたか？', '2026-12-21', '2026-12-27'],
+  ['What has come up in the last week?', '2026-12-21', '2026-12-28'],
+  ['この1週間の会議をまとめて', '2026-12-21', '2026-12-28'],
+  ['What was agreed over the past two weeks?', '2026-12-14', '2026-12-28'],
+  ['ここ3か月の決定事項', '2026-09-28', '2026-12-28'],
+  ['the week before last', '2026-12-14', '2026-12-20'],
+  ['先々週の会議', '2026-12-14', '2026-12-20'],
+  ['What did we decide on Friday last week?', '2026-12-25', '2026-12-25'],
+  ['先週の木曜日の打ち合わせ', '2026-12-24', '2026-12-24'],
+  ["Who was at Friday's call?", '2026-12-25', '2026-12-25'],
+  ['Whom did I meet the day before yesterday?', '2026-12-26', '2026-12-26'],
+  ['一昨日の会議', '2026-12-26', '2026-12-26'],
+  ['今月は？', '2026-12-01', '2026-12-28'],
+  ['What has changed since Wednesday?', '2026-12-23', '2026-12-28'],
+  ['昨日から何が変わった？', '2026-12-27', '2026-12-28'],
+  ['先月以降の約束', '2026-11-01', '2026-12-28'],
+  ['令和7年12月の会議', '2025-12-01', '2025-12-31'],
+  ['令和元年の契約', '2019-01-01', '2019-12-31'],
+  ['平成30年4月1日に何を決めた？', '2018-04-01', '2018-04-01'],
+  ['2025年度の売上', '2025-04-01', '2026-03-31'],
+  ['今年度の目標', '2026-04-01', '2026-12-28'],
+  ['昨年12月の会議', '2025-12-01', '2025-12-31'],
+  ['去年の3月に会った人', '2025-03-01', '2025-03-31'],
+  ['Who joined in December last year?', '2025-12-01', '2025-12-31'],
+  ['一昨年の予算', '2024-01-01', '2024-12-31'],
+  ['What did we sell last quarter?', '2026-07-01', '2026-09-30'],
+])('"%s" means %s to %s', (text, from, to) => {
+  const { range, meant } = parseTimePhrase(text, monday)
+  expect(meant).toMatchObject({ from, to })
+  expect(range!.from! <= from && range!.to! >= to).toBe(true)
+})
+
+test.each(['来年3月の予算', '2027年1月に決まること', '令和9年4月の会議', 'the last week of the project'])(
+  '"%s" is no time that has been',
+  text => expect(parseTimePhrase(text, monday).range).toBeNull(),
+)
 
 test.each([
   'What is due on Monday?',

@@ -8,7 +8,10 @@ export interface TimeRange {
 }
 
 export interface ParsedTime {
+  /** Where to search. It may be wider than what people mean, who don't count exactly. */
   range: TimeRange | null
+  /** What people mean: by "last week" the one from Monday to Sunday. */
+  meant: TimeRange | null
   /** The phrase is vague ("recently"): its range should favour results, not filter them. */
   soft: boolean
   /** The text asks about the previous meeting, whether or not it has a range. */
@@ -44,6 +47,24 @@ function parseNumberWord(word: string): number {
 
 const monthOfName = (name: string) => monthNumbers.indexOf(name.slice(0, 3)) + 1
 
+/** The year before the first one of each era. */
+const eras: Record<string, number> = { 令和: 2018, 平成: 1988, 昭和: 1925, r: 2018, h: 1988, s: 1925 }
+const yearsBack: Record<string, number> = {
+  来年: -1,
+  昨年: 1,
+  去年: 1,
+  'last year': 1,
+  一昨年: 2,
+  おととし: 2,
+}
+
+/** Of "2025", "令和7年", "昨年" and "last year". */
+function yearOf(written: string, now: Date): number {
+  const [, era = '', count] = /^([^\d元]*?)\s*(\d+|元)/.exec(written) ?? []
+  if (count) return (eras[era] ?? 0) + (count === '元' ? 1 : Number(count))
+  return now.getUTCFullYear() - (yearsBack[written] ?? 0)
+}
+
 /** Two moments in milliseconds, in either order. */
 type Span = [number, number]
 
@@ -52,7 +73,17 @@ const monthRangeUtc = (year: number, month: number): Span => [
   Date.UTC(year, month, 0),
 ]
 const wholeYear = (year: number): Span => [Date.UTC(year, 0, 1), Date.UTC(year, 11, 31)]
+/** In Japan it begins in April. */
+const fiscalYear = (year: number): Span => [Date.UTC(year, 3, 1), Date.UTC(year + 1, 2, 31)]
 const daysBack = (now: Date, from: number, to: number): Span => [+now - from * DAY_MS, +now - to * DAY_MS]
+
+/** From Monday to Sunday, or one of these days. */
+function calendarWeek(now: Date, weeksBack: number, weekday?: string): Span {
+  const monday = +now - (((now.getUTCDay() + 6) % 7) + 7 * weeksBack) * DAY_MS
+  if (!weekday) return [monday, monday + 6 * DAY_MS]
+  const day = monday + ((weekdayOf(weekday) + 6) % 7) * DAY_MS
+  return [day, day]
+}
 
 /** The day is capped at 28, so that the result never slips into the following month. */
 function addMonthsUtc(time: Date, months: number): Date {
@@ -81,15 +112,26 @@ function unitsAgo([, count, unit]: string[], now: Date): Span {
   return daysBack(now, days + half, days - half)
 }
 
-function namedMonth([, lead, name, year]: string[], now: Date): Span {
+/** "The past two weeks", up to now. */
+function unitsUpToNow(count: string | undefined, unit: string, now: Date): Span {
+  const n = count ? parseNumberWord(count) : 1
+  if (unit === 'month' || unit === '月') return [+addMonthsUtc(now, -n), +now]
+  if (unit === 'year' || unit === '年') return [+addMonthsUtc(now, -12 * n), +now]
+  return daysBack(now, unit === 'day' || unit === '日' ? n : 7 * n, 0)
+}
+
+function namedMonth([, yearBefore, lead, name, yearAfter]: string[], now: Date): Span {
   const month = monthOfName(name!)
-  const span = monthRangeUtc(year ? Number(year) : resolveMonthYear(now, month, lead === 'last'), month)
-  return lead === 'since' ? since(span, now) : span
+  const year = yearBefore ?? yearAfter
+  return monthRangeUtc(year ? yearOf(year, now) : resolveMonthYear(now, month, lead === 'last'), month)
 }
 
 const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
+/** "friday" or "金" */
+const weekdayOf = (name: string) =>
+  Math.max(weekdays.indexOf(name.slice(0, 3)), '日月火水木金土'.indexOf(name))
 const aheadPattern =
-  /\b(?:will|shall|should|next|coming|due|deadline|planned|going to)\b|['’]ll\b|来週|再来週|次の|今度|締め?切|予定/
+  /\b(?:will|shall|should|next|coming|due|deadline|planned|going to)\b|['’]ll\b|来[週月]|次の|今度|締め?切|予定/
 
 /** The last such day before today. */
 function lastWeekday(weekday: number, now: Date): Span {
@@ -101,7 +143,7 @@ function lastWeekday(weekday: number, now: Date): Span {
 function calendarDay(now: Date, month: number, day: number, year?: string): Span | null {
   const inYear = (year: number) => Date.UTC(year, month - 1, day)
   const thisYear = now.getUTCFullYear()
-  const time = inYear(year ? Number(year) : inYear(thisYear) > +now ? thisYear - 1 : thisYear)
+  const time = inYear(year ? yearOf(year, now) : inYear(thisYear) > +now ? thisYear - 1 : thisYear)
   return new Date(time).getUTCMonth() === month - 1 ? [time, time] : null
 }
 
@@ -109,6 +151,8 @@ interface Form {
   pattern: RegExp
   /** Null passes the text on to the next form. */
   span: (match: RegExpExecArray, now: Date) => Span | null
+  /** Where people mean less than the span. */
+  meant?: (now: Date) => Span
   soft?: true
   /** It comes again: without a year the last one is meant, unless the text looks ahead. */
   recurs?: true
@@ -118,33 +162,75 @@ type Meaning = Omit<Form, 'pattern'>
 const halfYearAgo: Meaning = { span: (_, now) => aroundMonthsAgo(now, 6, 3), soft: true }
 const lastMonth: Meaning = { span: (_, now) => monthRangeUtc(now.getUTCFullYear(), now.getUTCMonth()) }
 const thisMonth: Meaning = { span: (_, now) => [Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), 1), +now] }
-// People don't mean calendar weeks, so both are generous windows that overlap.
-const lastWeek: Meaning = { span: (_, now) => daysBack(now, 14, 5) }
-const thisWeek: Meaning = { span: (_, now) => daysBack(now, 7, 0) }
+// Not everybody means exactly the calendar week, so both are generous windows that overlap.
+const lastWeek: Meaning = {
+  span: (_, now) => [+now - 14 * DAY_MS, Math.max(+now - 5 * DAY_MS, calendarWeek(now, 1)[1])],
+  meant: now => calendarWeek(now, 1),
+}
+const thisWeek: Meaning = {
+  span: (_, now) => daysBack(now, 7, 0),
+  meant: now => calendarWeek(now, 0),
+}
+const quarter = (now: Date, quartersBack: number): Span => {
+  const first = 3 * (Math.floor(now.getUTCMonth() / 3) - quartersBack)
+  return [Date.UTC(now.getUTCFullYear(), first, 1), Date.UTC(now.getUTCFullYear(), first + 3, 0)]
+}
+const weekBeforeLast: Meaning = { span: (_, now) => calendarWeek(now, 2) }
+const monthBeforeLast: Meaning = {
+  span: (_, now) => monthRangeUtc(now.getUTCFullYear(), now.getUTCMonth() - 1),
+}
 // "today" often means "nowadays"
 const today: Meaning = { span: (_, now) => daysBack(now, 0, 0), soft: true }
 const yesterday: Meaning = { span: (_, now) => daysBack(now, 1, 1) }
+const dayBeforeYesterday: Meaning = { span: (_, now) => daysBack(now, 2, 2) }
 const lastYear: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear() - 1) }
 const thisYear: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear()) }
+const yearBeforeLast: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear() - 2) }
 const recently: Meaning = { span: (_, now) => daysBack(now, 60, 0), soft: true }
 
-const since = ([from]: Span, now: Date): Span => [from, +now]
+/** "Since Monday" and "昨日から" go on to now. "From May to July" is searched like "since May". */
+function isSince(text: string, { 0: phrase, index }: RegExpExecArray): boolean {
+  const [before, after] = [text.slice(0, index), text.slice(index + phrase.length)]
+  return (
+    /\bsince (?:the )?$/.test(before) ||
+    phrase.startsWith('since ') ||
+    (phrase.startsWith('from ') && /^\s+(?:to|until|through)\b/.test(after)) ||
+    /^\s*(?:以降|以来|から)/.test(after)
+  )
+}
+
+const COUNTED = String.raw`(?:\d{4}|(?:令和|平成|昭和|(?<![a-z])[rhs])\s*(?:\d{1,2}|元))年`
+const COUNTED_YEAR = `(${COUNTED})`
+const YEAR = `(${COUNTED}|(?:一?昨|去|今|来)年|おととし)`
+const COUNT = String.raw`(?:\d+|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|couple(?: of)?|few|several)`
+const JAPANESE_COUNT = String.raw`((?<!\d)\d+|十一|十二|十|一|二|三|四|五|六|七|八|九|数)\s*`
 
 /** The first form that matches wins, so the order matters: "half a year ago" also holds "a year ago". */
 const forms: Form[] = [
   {
-    pattern: /(\d{4})年(?:\s*(\d{1,2})月)?\s*(?:以降|以来|から)/,
-    span: ([, year, month], now) =>
-      since(month ? monthRangeUtc(Number(year), Number(month)) : wholeYear(Number(year)), now),
-  },
-  {
-    pattern: /(?:(\d{4})年\s*)?(?<!\d)(\d{1,2})月\s*(\d{1,2})日/,
+    pattern: new RegExp(String.raw`(?:${YEAR}の?\s*)?(?<!\d)(\d{1,2})月\s*(\d{1,2})日`),
     span: ([, year, month, day], now) => calendarDay(now, Number(month), Number(day), year),
     soft: true,
     recurs: true,
   },
-  { pattern: /(\d{4})年\s*(\d{1,2})月/, span: m => monthRangeUtc(Number(m[1]), Number(m[2])) },
-  { pattern: /(\d{4})年/, span: m => (/\d{4}年\s*\d/.test(m.input) ? null : wholeYear(Number(m[1]))) },
+  {
+    pattern: new RegExp(String.raw`${YEAR}の?\s*(\d{1,2})月`),
+    span: ([, year, month], now) => monthRangeUtc(yearOf(year!, now), Number(month)),
+  },
+  {
+    pattern: new RegExp(`${COUNTED_YEAR}(度)?`),
+    span: ({ 1: year, 2: isFiscal, input }, now) => {
+      if (/\d{4}年\s*\d/.test(input)) return null
+      return (isFiscal ? fiscalYear : wholeYear)(yearOf(year!, now))
+    },
+  },
+  {
+    pattern: /(一?昨|前|今)年度/,
+    span: ([, which], now) => {
+      const current = now.getUTCFullYear() - (now.getUTCMonth() < 3 ? 1 : 0)
+      return fiscalYear(current - ['今', '昨', '一昨'].indexOf(which === '前' ? '昨' : which!))
+    },
+  },
   { pattern: /半年前/, ...halfYearAgo },
   {
     pattern:
@@ -152,16 +238,32 @@ const forms: Form[] = [
     span: unitsAgo,
     soft: true,
   },
+  {
+    pattern: new RegExp(
+      String.raw`(?:ここ|この|過去|直近|最近)の?\s*${JAPANESE_COUNT}(?:(日|週|年)|[ヶかカケ箇ヵ]\s*(月))間?`,
+    ),
+    span: ([, count, unit, month], now) => unitsUpToNow(count, (unit ?? month)!, now),
+  },
+  {
+    pattern: /(先々|先|今)週の?\s*([日月火水木金土])曜日?/,
+    span: ([, which, weekday], now) => calendarWeek(now, ['今', '先', '先々'].indexOf(which!), weekday),
+  },
+  { pattern: /(前|今)四半期/, span: (match, now) => quarter(now, match[1] === '前' ? 1 : 0) },
+  { pattern: /先々月/, ...monthBeforeLast },
   { pattern: /先月/, ...lastMonth },
   { pattern: /今月/, ...thisMonth },
+  { pattern: /先々週/, ...weekBeforeLast },
   { pattern: /先週/, ...lastWeek },
   { pattern: /今週/, ...thisWeek },
-  { pattern: /昨日/, ...yesterday },
-  { pattern: /今日|本日/, ...today },
+  { pattern: /一昨日|おととい/, ...dayBeforeYesterday },
+  { pattern: /昨日|昨夜|昨晩/, ...yesterday },
+  { pattern: /今日|本日|今朝/, ...today },
+  { pattern: /一昨年|おととし/, ...yearBeforeLast },
   { pattern: /去年|昨年/, ...lastYear },
   { pattern: /今年/, ...thisYear },
   {
-    pattern: /(?<month>(\d{1,2})\s*月)\s*(?:に|の|は|中|頃|ごろ|上旬|中旬|下旬|末|初め|から)/,
+    pattern:
+      /(?<month>(?<!\d|[\d元来]年の?)(\d{1,2})\s*月)\s*(?:に|の|は|中|頃|ごろ|上旬|中旬|下旬|末|初め|(?=から|以降|以来))/,
     span: (match, now) => {
       const month = Number(match[2])
       return month >= 1 && month <= 12 ? monthRangeUtc(resolveMonthYear(now, month, false), month) : null
@@ -169,8 +271,8 @@ const forms: Form[] = [
     recurs: true,
   },
   {
-    pattern: /([日月火水木金土])曜/,
-    span: (match, now) => lastWeekday('日月火水木金土'.indexOf(match[1]!), now),
+    pattern: /([日月火水木金土])曜日?/,
+    span: (match, now) => lastWeekday(weekdayOf(match[1]!), now),
     soft: true,
     recurs: true,
   },
@@ -184,48 +286,63 @@ const forms: Form[] = [
   },
   {
     pattern:
-      /\b(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+(20\d{2})\b)?/,
+      /\b(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+(?:of\s+)?(20\d{2}|(?:last|this) year)\b)?/,
     span: ([, month, day, year], now) => calendarDay(now, monthOfName(month!), Number(day), year),
     soft: true,
     recurs: true,
   },
   {
     pattern:
-      /\b(\d{1,2})(?:st|nd|rd|th)?\s+(?:of\s+)?(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:,?\s+(20\d{2})\b)?/,
+      /\b(\d{1,2})(?:st|nd|rd|th)?\s+(?:of\s+)?(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:,?\s+(?:of\s+)?(20\d{2}|(?:last|this) year)\b)?/,
     span: ([, day, month, year], now) => calendarDay(now, monthOfName(month!), Number(day), year),
     soft: true,
     recurs: true,
   },
   {
     pattern:
-      /\b(in|during|on|last|this past|this|since|from|back in|around|early|late|mid)\s+(?<month>january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:\s+(\d{4}))?/,
+      /\b(?:((?:last|this) year),?\s+)?(in|during|on|last|this past|this|since|from|back in|around|early|late|mid)\s+(?<month>january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:\s+(?:of\s+)?(\d{4}|(?:last|this) year))?/,
     span: namedMonth,
     recurs: true,
   },
   {
     // Without "may", which is more often the verb.
     pattern:
-      /\b(january|february|march|april|june|july|august|september|october|november|december)\s+(\d{4})\b/,
-    span: m => monthRangeUtc(Number(m[2]), monthOfName(m[1]!)),
+      /\b(january|february|march|april|june|july|august|september|october|november|december)\s+(?:of\s+)?(\d{4}|(?:last|this) year)\b/,
+    span: (m, now) => monthRangeUtc(yearOf(m[2]!, now), monthOfName(m[1]!)),
   },
   {
     pattern: /\b(in|during|since)\s+(20\d{2})\b/,
-    span: ([, lead, year], now) => {
-      const span = wholeYear(Number(year))
-      return lead === 'since' ? since(span, now) : span
-    },
+    span: match => wholeYear(Number(match[2])),
   },
+  {
+    pattern: new RegExp(
+      String.raw`\b(?:the last|past|last(?=\s+${COUNT}\b))(?:\s+(${COUNT}))?\s+(day|week|month|year)s?\b(?!\s+(?:of|before)\b)`,
+    ),
+    span: ([, count, unit], now) => unitsUpToNow(count, unit!, now),
+  },
+  {
+    pattern:
+      /\b(?:(sun|mon|tues|wednes|thurs|fri|satur)day\s+(?:of\s+)?(last|this)\s+week|(last|this)\s+week(?:['’]s|\s+on)?\s+(sun|mon|tues|wednes|thurs|fri|satur)day)\b/,
+    span: ([, day, which, week, weekday], now) =>
+      calendarWeek(now, (which ?? week) === 'last' ? 1 : 0, day ?? weekday),
+  },
+  { pattern: /\b(?:the )?week before last\b/, ...weekBeforeLast },
+  { pattern: /\b(?:the )?month before last\b/, ...monthBeforeLast },
+  { pattern: /\b(?:the )?year before last\b/, ...yearBeforeLast },
+  { pattern: /\b(last|this) quarter\b/, span: (match, now) => quarter(now, match[1] === 'last' ? 1 : 0) },
   { pattern: /\blast month\b/, ...lastMonth },
   { pattern: /\bthis month\b/, ...thisMonth },
-  { pattern: /\blast week\b/, ...lastWeek },
+  { pattern: /\blast week\b(?!\s+of\b)/, ...lastWeek },
   { pattern: /\bthis week\b/, ...thisWeek },
   {
-    pattern: /\b(?:on|last|this past)\s+(sun|mon|tues|wednes|thurs|fri|satur)day\b/,
-    span: (match, now) => lastWeekday(weekdays.indexOf(match[1]!.slice(0, 3)), now),
+    pattern:
+      /\b(?:(?:on|last|this past|since)\s+|(?=\w+day['’]s\b))(sun|mon|tues|wednes|thurs|fri|satur)day\b/,
+    span: (match, now) => lastWeekday(weekdayOf(match[1]!), now),
     soft: true,
     recurs: true,
   },
-  { pattern: /\byesterday\b/, ...yesterday },
+  { pattern: /\bday before yesterday\b/, ...dayBeforeYesterday },
+  { pattern: /\b(?:yesterday|last night)\b/, ...yesterday },
   { pattern: /\btoday\b/, ...today },
   { pattern: /\blast year\b/, ...lastYear },
   { pattern: /\bthis year\b/, ...thisYear },
@@ -253,13 +370,18 @@ export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
   const now = asUserTime(nowIso)
   for (const form of Number.isNaN(+now) ? [] : forms) {
     const match = form.pattern.exec(lower)
-    if (!match || (form.recurs && isAhead && !/\d{4}/.test(match[0]))) continue
+    if (!match || (form.recurs && isAhead && !/\d{4}|年|year/.test(match[0]))) continue
     const span = form.span(match, now)
     if (!span?.every(isWritable)) continue
     const from = Math.min(...span)
     if (from > +now) continue
+    const rangeOf = (days: Span): TimeRange => {
+      const to = isSince(lower, match) ? +now : Math.min(Math.max(...days), +now)
+      return { from: dayOf(Math.min(...days)), to: dayOf(to), source: 'parsed' }
+    }
     return {
-      range: { from: dayOf(from), to: dayOf(Math.min(Math.max(...span), +now)), source: 'parsed' },
+      range: rangeOf(span),
+      meant: rangeOf(form.meant?.(now) ?? span),
       soft: form.soft ?? false,
       lastTime,
       ageDays: Math.max(0, Math.round((+now - from) / DAY_MS)),
@@ -267,7 +389,7 @@ export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
       month: (!/\d{4}|last|past|since|back/.test(match[0]) && match.groups?.month) || null,
     }
   }
-  return { range: null, soft: false, lastTime, ageDays: null, matched: null, month: null }
+  return { range: null, meant: null, soft: false, lastTime, ageDays: null, matched: null, month: null }
 }
 
 /** Pads both ends by a share of the range's length, at least a day. An open range stays as it is. */

@@ -76,6 +76,12 @@ test.each([
   expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm2' }] })
 })
 
+test('last week is the one from Monday to Sunday', async () => {
+  const { ask } = await openHome()
+  const { prompt } = await ask('What happened last week?')
+  expect(prompt).toContain('Date range searched: 2026-03-02 to 2026-03-08')
+})
+
 test('a follow-up still has the meetings of the time that was asked about', async () => {
   const { ask } = await openHome()
   const { prompt } = await ask('Who was there?', 'Summarize my last meeting')

@@ -10,8 +10,9 @@ const GENERAL =
   /^(?:across|attend(?:ed)?|calls?|conversations?|summar\w*|recap\w*|overview|outline|highlights?|key|main|important|takeaways?|points?|topics?|outcomes?|results?|news|updates?|miss(?:ed)?|new|action|items?|todos?|decisions?|list|today|quick|brief|short|whole|entire|catch|up|follow)$|^[ぁ-ん]+$|会議|ミー|ーテ|ティ|ィン|ング|打ち|ち合|合わ|わせ|商談|面談|内容|要約|概要|要点|まと|出来|来事|話し|話題|決ま|決め|決定|会い|会っ|予定|一覧|今日|本日/
 
 interface AskedPeriod {
+  /** What the question means by its time. */
   range: TimeRange | null
-  /** Newest first. */
+  /** Newest first, and some from around the range where people don't count exactly. */
   meetings: MeetingIndexEntry[]
   /** The question asks for nothing in particular, so the meetings themselves are the answer. */
   isGeneral: boolean
@@ -23,11 +24,12 @@ export function askedPeriod(
   meetings: readonly MeetingIndexEntry[],
   now: Date,
 ): AskedPeriod | null {
-  const { range, lastTime, matched } = parseTimePhrase(question, now.toISOString())
+  const { range, meant, lastTime, matched } = parseTimePhrase(question, now.toISOString())
   const isGeneral = dropGenericVerbs(contentTerms(question, [], [matched ?? ''])).every(term =>
     GENERAL.test(term),
   )
   const sorted = meetings.toSorted((a, b) => newestFirst(a.date, b.date))
-  if (range) return { range, meetings: sorted.filter(({ date }) => dateInRange(date, range)), isGeneral }
+  if (range)
+    return { range: meant, meetings: sorted.filter(({ date }) => dateInRange(date, range)), isGeneral }
   return lastTime ? { range: null, meetings: sorted.slice(0, 1), isGeneral } : null
 }
