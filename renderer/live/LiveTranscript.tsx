@@ -1,9 +1,13 @@
 import { ArrowDown } from 'lucide-react'
 import { type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { formatElapsed } from '../../common/clock.ts'
 import type { Utterance } from '../../common/meeting.ts'
+import { speakerLabels } from '../../common/speakers/speaker-labels.ts'
 import { Button } from '../kit/Button.tsx'
 import { usePrefersReducedMotion } from '../kit/behaviour/reduced-motion.ts'
+import { useCopiedLines } from '../kit/copied-lines.ts'
 import { VirtualList } from '../kit/VirtualList.tsx'
+import { shownName } from '../speakers/shown-name.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { type FollowedEnd, useFollowEnd, wayToScroll } from './follow-end.ts'
@@ -31,6 +35,22 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
   const passages = updatePassages(before.current, utterances, edited?.id ?? null)
   before.current = passages
   const citedId = useCitedLine(scroller)
+  const paragraphs = () => passages.flatMap(passage => passage.paragraphs)
+  useCopiedLines(content, {
+    drawn: '[data-paragraph]',
+    placeOf: ({ dataset }) => paragraphs().findIndex(({ key }) => key === dataset.paragraph),
+    lines: () => {
+      const labelOf = speakerLabels(useMeetingStore.getState().speakers)
+      return paragraphs().map(({ lines: [first, ...others] }) => ({
+        time: formatElapsed(first!.start),
+        speaker: shownName(labelOf(first!.speaker_id)),
+        text: [first!, ...others]
+          .map(({ text, translation }) => (showTranslation && translation) || text)
+          .join(' '),
+        gapBefore: first!.gapBefore,
+      }))
+    },
+  })
 
   return (
     <div className={styles.transcript}>

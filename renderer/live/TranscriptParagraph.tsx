@@ -22,7 +22,7 @@ export interface TranscriptParagraphProps {
 }
 
 export const TranscriptParagraph = memo(function TranscriptParagraph({
-  paragraph: { lines, continues },
+  paragraph: { key, lines, continues },
   isTabStop,
   showTranslation,
   edited,
@@ -34,7 +34,7 @@ export const TranscriptParagraph = memo(function TranscriptParagraph({
   if (!first) return null
   const tabIndex = isTabStop ? 0 : -1
   return (
-    <div className={classNames(styles.paragraph, continues && styles.continues)}>
+    <div data-paragraph={key} className={classNames(styles.paragraph, continues && styles.continues)}>
       {first.gapBefore !== undefined && !continues && (
         <p className={styles.gap}>{t('liveText.gapHere', { time: formatElapsed(first.gapBefore) })}</p>
       )}

@@ -189,6 +189,12 @@ test('of a long meeting only what is near is drawn, and what somebody works with
   await page.waitForTimeout(200)
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Ada', exact: true }).first().waitFor()
+
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  expect(copied.split('\n')).toHaveLength(600)
 })
 
 test('a meeting that everybody has left ends by itself, unless somebody says that it goes on', async () => {

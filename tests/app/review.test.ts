@@ -190,10 +190,31 @@ test('a search that is cleared leaves the page at the line that was found, which
     getSelection()!.setBaseAndExtent(first!, 0, next!, 0)
   })
   await page.keyboard.press('Control+c')
-  const copied = (await page.evaluate(() => navigator.clipboard.readText())).split('\n')
-  // those between them are not drawn
-  expect(copied).toHaveLength(401)
-  expect(copied.slice(-2)).toEqual(['[06:40] Speaker 2: A zebra.', '[06:41] Speaker 3: Line 401.'])
+  const copied = () =>
+    page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read()
+      const [plain, html] = await Promise.all(
+        ['text/plain', 'text/html'].map(async type => (await item!.getType(type)).text()),
+      )
+      const page = new DOMParser().parseFromString(html!, 'text/html').body
+      return [plain!.split('\n'), [...page.children].map(line => line.textContent)]
+    })
+  for (const lines of await copied()) {
+    // those between them are not drawn
+    expect(lines).toHaveLength(401)
+    expect(lines.slice(-2)).toEqual(['[06:40] Speaker 2: A zebra.', '[06:41] Speaker 3: Line 401.'])
+  }
+
+  await page.evaluate(() => {
+    const [from, to] = [401, 402].map(n => document.querySelector(`#rev-utt-${n} > :last-child`)!.firstChild!)
+    getSelection()!.setBaseAndExtent(from!, 2, to!, 4)
+  })
+  await page.keyboard.press('Control+c')
+  for (const lines of await copied())
+    expect(lines).toEqual(['[06:40] Speaker 2: zebra.', '[06:41] Speaker 3: Line'])
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+  for (const lines of await copied()) expect(lines).toHaveLength(600)
 })
 
 test('a summary is copied with the signs of its lists, and without the colours of the window', async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { formatClock } from '../../../common/clock.ts'
 import type { CompanyMeeting } from '../../../common/company/meetings.ts'
+import { useCopiedLines } from '../../kit/copied-lines.ts'
 import layout from '../../kit/layout.module.css'
 import { usePassing } from '../../kit/passing.ts'
 import { Tabs } from '../../kit/Tabs.tsx'
@@ -64,6 +65,12 @@ function OpenMeeting({
   // a record, so that the same citation pressed again jumps again
   const [flash, setFlash] = usePassing<{ target: Target }>(VIEWER_FLASH_MS)
   const content = useRef<HTMLDivElement>(null)
+  const transcript = useRef<HTMLDivElement>(null)
+  useCopiedLines(transcript, {
+    drawn: '[data-index] > p',
+    placeOf: line => Number(line.parentElement?.dataset.index),
+    lines: () => meeting.lines.map(line => ({ ...line, time: formatClock(line.start) })),
+  })
 
   const jumpTo = (target: Target) => {
     setTab(target === 'summary' ? 'summary' : 'transcript')
@@ -113,22 +120,24 @@ function OpenMeeting({
               <Note>{t('company.viewer.noTranscript')}</Note>
             )}
             {tab === 'transcript' && (
-              <VirtualList
-                items={meeting.lines}
-                itemKey={(_, index) => index}
-                height={() => 60}
-                keepMounted={({ line }) => line === flash?.target}
-              >
-                {({ line, start, speaker, text }) => (
-                  <p className={styles.passage} data-flash={line === flash?.target}>
-                    <span className={layout.small}>[{formatClock(start)}]</span>{' '}
-                    <span className={layout.strong}>{speaker}</span>{' '}
-                    <span dir="auto" className={layout.soft}>
-                      {text}
-                    </span>
-                  </p>
-                )}
-              </VirtualList>
+              <div ref={transcript}>
+                <VirtualList
+                  items={meeting.lines}
+                  itemKey={(_, index) => index}
+                  height={() => 60}
+                  keepMounted={({ line }) => line === flash?.target}
+                >
+                  {({ line, start, speaker, text }) => (
+                    <p className={styles.passage} data-flash={line === flash?.target}>
+                      <span className={layout.small}>[{formatClock(start)}]</span>{' '}
+                      <span className={layout.strong}>{speaker}</span>{' '}
+                      <span dir="auto" className={layout.soft}>
+                        {text}
+                      </span>
+                    </p>
+                  )}
+                </VirtualList>
+              </div>
             )}
             {!isMine && <p className={`${layout.small} ${styles.logged}`}>{t('company.viewer.logged')}</p>}
           </div>

@@ -3,7 +3,7 @@ import { formatElapsed } from '../../../common/clock.ts'
 import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
 import { usePrefersReducedMotion } from '../../kit/behaviour/reduced-motion.ts'
-import { useWindowEvent } from '../../kit/behaviour/window-event.ts'
+import { useCopiedLines } from '../../kit/copied-lines.ts'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { shownName } from '../../speakers/shown-name.ts'
 import { useTranslate } from '../../texts/language.tsx'
@@ -45,31 +45,16 @@ export function TranscriptLines({
   const list = useRef<HTMLDivElement>(null)
   useJump(cited)
 
-  /** As text, one line for each. Those that are far from what shows are no part of the page. */
-  useWindowEvent('copy', event => {
-    const selection = getSelection()
-    if (!list.current || !selection?.rangeCount) return
-    const range = selection.getRangeAt(0)
-    // who marks a whole line also touches the time of the next
-    const marked = drawnLines().filter(line => range.intersectsNode(line) && range.comparePoint(line, 1) < 1)
-    if (marked.length < 2) return
-    const placeOf = (line: Element | undefined) => shown.findIndex(({ number }) => number === numberOf(line))
-    const from = range.isPointInRange(list.current, 0) ? 0 : placeOf(marked[0])
-    const isToEnd = range.isPointInRange(list.current, list.current.childNodes.length)
-    const selected = shown.slice(from, isToEnd ? undefined : placeOf(marked.at(-1)) + 1)
-    const gap = (seconds = 0) =>
-      seconds > 0 ? [t('liveText.gapHere', { time: formatElapsed(seconds) })] : []
-    const text = selected.flatMap(({ line }) => {
-      const said = (translated && line.translation) || line.text
-      const name = shownName(lookOf(line.speaker_id).label)
-      return [
-        ...gap(line.gapBefore),
-        `[${formatElapsed(line.start)}] ${name}: ${said}`,
-        ...gap(line.gapAfter),
-      ]
-    })
-    event.clipboardData?.setData('text/plain', text.join('\n'))
-    event.preventDefault()
+  useCopiedLines(list, {
+    drawn: DRAWN_LINES,
+    placeOf: line => shown.findIndex(({ number }) => number === numberOf(line)),
+    lines: () =>
+      shown.map(({ line }) => ({
+        ...line,
+        time: formatElapsed(line.start),
+        speaker: shownName(lookOf(line.speaker_id).label),
+        text: (translated && line.translation) || line.text,
+      })),
   })
 
   if (blocks.length === 0) {
@@ -125,10 +110,11 @@ function inBlocks(lines: ShownLine[]): ShownLine[][] {
 
 /** The number of the first line that shows below this height of the window. */
 export function firstLineBelow(height: number): number | null {
-  return numberOf(drawnLines().find(line => line.getBoundingClientRect().top >= height))
+  const lines = [...document.querySelectorAll(DRAWN_LINES)]
+  return numberOf(lines.find(line => line.getBoundingClientRect().top >= height))
 }
 
-const drawnLines = () => [...document.querySelectorAll(`[id^="${lineElementId('')}"]`)]
+const DRAWN_LINES = `[id^="${lineElementId('')}"]`
 
 function numberOf(line: Element | undefined): number | null {
   return line ? Number(line.id.slice(lineElementId('').length)) : null
