@@ -305,6 +305,13 @@ test.each([
   ['Anna', 'Anne', false],
   ['Jean-Luc', 'Jean Luc', false],
   ['Katherine', 'Catherine', false],
+  ['Phase 1', 'Phase 2', false],
+  ['Pilot 27', 'Pilot 28', false],
+  ['Harbor Relaunch', 'Harbor Relaunch 2', false],
+  ['Harbor Relaunch 2', 'Harbour Relaunch 2', true],
+  ['Phase II', 'Phase III', false],
+  ['Plan A', 'Plan B', false],
+  ['プロジェクト第一', 'プロジェクト第二', false],
 ])('%s and %s are spellings of one name: %s', (a, b, same) => {
   expect(isNameVariant(a, b)).toBe(same)
 })

@@ -3,6 +3,8 @@ import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 export const ROMANISED_HONORIFICS = 'san|sama|kun|chan|sensei|senpai'
 export const ROMANISED_HONORIFIC = new RegExp(String.raw`[\s-](?:${ROMANISED_HONORIFICS})$`, 'i')
 const LATIN_LETTERS = /^[a-z0-9\u00c0-\u024f]+$/
+/** What tells "Phase 2" from "Phase 3", "Phase II" from "Phase III" and "Plan A" from "Plan B". */
+const NUMBERS = /[1-9]\d*|[一二三四五六七八九十]+|(?<=\s)(?:[ivx]+|[a-z])$/g
 
 export function nameKeyWithoutHonorific(name: string): string {
   return normalizeNameKey(name).replace(ROMANISED_HONORIFIC, '').trim()
@@ -14,10 +16,12 @@ export function isNameVariant(a: string, b: string): boolean {
   if (keyA === keyB) return keyA !== '' && normalizeNameKey(a) !== normalizeNameKey(b)
   const [x, y] = [compact(keyA), compact(keyB)]
   if (x === y || Math.min(x.length, y.length) < 5) return false
+  if (numbersIn(keyA) !== numbersIn(keyB)) return false
   if (x[0] !== y[0] || LATIN_LETTERS.test(x) !== LATIN_LETTERS.test(y)) return false
   return editDistance(x, y) <= (Math.max(x.length, y.length) >= 9 ? 2 : 1)
 }
 
+const numbersIn = (key: string) => key.match(NUMBERS)?.join()
 const compact = (key: string) => key.replace(/[\s._'-]/g, '')
 
 function editDistance(a: string, b: string): number {
