@@ -5,6 +5,7 @@ import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
 import { splitLegacyOps } from '../../identity/model/split-ops.ts'
+import { memoryItemLines } from '../prompts/evidence-blocks.ts'
 import { decideProposal } from '../review/proposals.ts'
 import { addEvidence } from '../rows/evidence.ts'
 import { updateItemRow } from '../rows/items.ts'
@@ -178,6 +179,33 @@ test.each([
     expect(['9 June', '900'].map(newestOf)).toEqual(['29 June', '1,250'])
   },
 )
+
+test("what waits is nobody's own word, and a price that still holds isn't replaced yet", async () => {
+  const { ctx, db, clock, hold, decide } = await scripted()
+  clock.ms = Date.parse('2026-03-08T10:00:00Z')
+  const told = (value: string, more = {}) =>
+    [
+      'Henrik',
+      `It is ${value}`,
+      ...fact('Pier Nine', 'price:total', value, { kind: 'price', ...more }),
+    ] as const
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Pier Nine' }])
+  await hold('one', 1, told('500,000'))
+  updateItemRow(db, db.scalar<string>('SELECT id FROM items')!, {
+    ...{ statement: 'It is 512,000', objectText: '512,000', origin: 'user_stated', sticky: true },
+  })
+  const lines = async () => {
+    const request = { requestId: 'r1', question: 'What does Pier Nine cost?', messages: [] }
+    return memoryItemLines((await gatherAnswerEvidence(ctx, request, new AbortController().signal)).items)
+  }
+  await hold('two', 2, told('515,000'))
+  expect(await lines()).toMatch(/512,000 .*user stated.*not confirmed.*\n.*515,000 .*inferred, pending/)
+  await decide('supersede_item', { action: 'reject' })
+  await hold('three', 3, told('600,000', { valid_from: '2099-09-01' }))
+  expect(await lines()).toMatch(/512,000 .* to be replaced, according to/)
+  await decide('supersede_item')
+  expect(await lines()).toMatch(/512,000 .* until 2099-09-01, to be replaced by/)
+})
 
 test('whoever told of a former job is there with the present one, among any number of contacts', async () => {
   const { ctx, hold, decide } = await scripted()

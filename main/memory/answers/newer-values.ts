@@ -116,5 +116,7 @@ function replacement({ db, names }: Read, former: MemoryItem, change: ProposalCh
   const stored = getItemRow(db, byItemId ?? '')
   if (stored) return itemView(db, stored, names)
   const { subjectId, predicate } = former
-  return { ...former, ...item, subjectId, predicate, id: changeId, status: 'pending', evidence }
+  // only what both are about is the former's: nobody has confirmed this one, and it isn't late
+  const own = { origin: 'ai_inferred', commitmentState: null, supersededBy: null } as const
+  return { ...former, ...item, ...own, subjectId, predicate, id: changeId, status: 'pending', evidence }
 }

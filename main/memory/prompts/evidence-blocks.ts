@@ -5,7 +5,7 @@ import type { Passage, SearchCoverage, SearchStatus, TimeRange } from '../../../
 import { estimateTokens } from '../../../common/memory/token-budget.ts'
 import { isOwnLabel } from '../../../common/speakers/speaker-labels.ts'
 import { dataBlock, neutralizeQuoted } from '../../ai/data-block.ts'
-import { dayOf } from '../db/times.ts'
+import { dayOf, today } from '../db/times.ts'
 import { labelSelfLines, selfSpeakerLabel } from './self-references.ts'
 
 export interface AnswerNote {
@@ -26,7 +26,7 @@ const STATUS_TEXTS: Record<SearchStatus | 'near', string> = {
 const LIKELY_DONE =
   'delivered according to a later meeting, the user has not confirmed yet; never list it as open or overdue'
 
-const UNCONFIRMED = 'replaced, according to a later meeting that the user has not confirmed yet, by'
+const UNCONFIRMED = ', according to a later meeting that the user has not confirmed yet,'
 
 /** "S1", "S2", … in their order. */
 export function numberPassages<P extends Passage>(passages: readonly P[], prefix = 'S'): P[] {
@@ -72,7 +72,8 @@ export function memoryItemLines(
           ? 'wrong according to the user'
           : (item.commitmentState ?? (item.status !== 'active' && item.status))
     const newer = items.findIndex(({ id }) => id === item.supersededBy)
-    const replaced = items[newer]?.status === 'pending' ? UNCONFIRMED : 'replaced by'
+    const holdsYet = item.status !== 'superseded' && (items[newer]?.validFrom ?? '') > today()
+    const replaced = `${holdsYet ? 'to be replaced' : 'replaced'}${items[newer]?.status === 'pending' ? UNCONFIRMED : ''} by`
     const traits = [
       item.kind,
       item.epistemic,
