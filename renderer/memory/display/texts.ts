@@ -1,3 +1,4 @@
+import { localDay } from '../../../common/clock.ts'
 import type { MemoryRelation } from '../../../common/memory/records.ts'
 import type { ResearchTask } from '../../../common/memory/research.ts'
 import type { SearchCoverage, SearchStatus } from '../../../common/memory/search.ts'
@@ -37,7 +38,8 @@ export function useValidityRangeText(): (
   return (validFrom, validTo, language) => {
     const [from, to] = [validFrom, validTo].map(date => date && formatShortDate(date, language, LONG_AGO))
     if (from && to) return t('memory.common.range', { from, to })
-    if (from) return t('memory.common.since', { date: from })
+    const isAhead = (validFrom ?? '') > localDay(new Date())
+    if (from) return t(isAhead ? 'memory.common.from' : 'memory.common.since', { date: from })
     return to ? t('memory.common.until', { date: to }) : ''
   }
 }

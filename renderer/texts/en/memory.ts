@@ -27,6 +27,7 @@ export const memory = {
     gettingReady: 'Memory is getting ready. This fills in once your meetings are indexed.',
     somethingWrong: 'Something went wrong. Please try again.',
     since: 'since {date}',
+    from: 'from {date}',
     until: 'until {date}',
     range: '{from} to {to}',
     inContext: 'in {name}',

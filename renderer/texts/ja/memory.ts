@@ -29,6 +29,7 @@ export const memory: typeof English = {
     gettingReady: 'メモリーを準備しています。会議の索引ができると、ここに表示されます。',
     somethingWrong: '問題が発生しました。もう一度お試しください。',
     since: '{date}から',
+    from: '{date}から',
     until: '{date}まで',
     range: '{from}〜{to}',
     inContext: '{name}で',
