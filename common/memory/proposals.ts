@@ -22,6 +22,8 @@ export interface ProposedItem {
   epistemic: Epistemic
   subjectId?: string | null
   subjectName?: string
+  /** What the name stands for, as far as its meeting told. Older versions didn't store it. */
+  subjectKind?: EntityKind
   predicate?: string
   statement: string
   objectText?: string | null

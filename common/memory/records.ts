@@ -59,7 +59,7 @@ export interface EvidenceRef {
   legacy?: boolean
 }
 
-export interface MemoryItem extends Required<ProposedItem> {
+export interface MemoryItem extends Required<Omit<ProposedItem, 'subjectKind'>> {
   id: string
   origin: MemoryOrigin
   status: ItemStatus

@@ -3,6 +3,7 @@ import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { updateItem } from '../edits/items.ts'
 import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
+import { decideProposal } from '../review/proposals.ts'
 
 test.each([true, false])(
   'a project that gets another name stays one (known under it before: %s)',
@@ -31,6 +32,34 @@ test.each([true, false])(
     expect(items()).toEqual(['project:pebble price:case 3.40 euros'])
   },
 )
+
+test.each([
+  ['the reply lists it', ['newest', 'oldest'], 'organizations', { name: 'Lund Sails' }],
+  [
+    'somebody works there',
+    ['newest'],
+    'relations',
+    { from: 'Anna Berg', to: 'Lund Sails', type: 'works_at' },
+  ],
+] as const)('a firm with a deadline is no project: %s', async (_, orders, list, entry) => {
+  for (const order of orders) {
+    const { ctx, hold, items, pending } = await scripted()
+    const due = (day: string, more = {}): Said => [
+      'Me',
+      `Lund Sails needs it by ${day}`,
+      ...fact('Lund Sails', 'deadline:offer', day, more),
+    ]
+    const told = ['Anna Berg', 'That is Lund Sails', list, entry] as const
+    await hold('one', 1, due('4 May'), told)
+    await hold('two', 2, due('9 May', { known: '4 May' }), ...(list === 'organizations' ? [told] : []))
+    while (pending().length > 0) {
+      const { proposalId, changeId } = pending().at(order === 'newest' ? 0 : -1)!
+      await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+    }
+    expect(items()).toEqual(['org:lund-sails deadline:offer 9 May'])
+    expect(Object.keys(ctx.identity.store.entities)).not.toContain('project:lund-sails')
+  }
+})
 
 test('a price that is accepted before its project makes no person of it', async () => {
   const { ctx, hold, decide } = await scripted()

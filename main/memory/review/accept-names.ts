@@ -15,7 +15,7 @@ import { findEntitiesByName, organisationCalled, startsWithName } from '../rows/
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
 import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
-import { waitingProposals, withdrawChange } from '../rows/waiting-changes.ts'
+import { waitingChanges, waitingProposals, withdrawChange } from '../rows/waiting-changes.ts'
 import { peopleCalled, withoutTitle } from '../search/names/short-names.ts'
 import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
 
@@ -48,18 +48,28 @@ function entityNeeded(
   if (action === 'create_entity') return chosenEntityId ? undefined : entity
   if (action === 'resolve_identity') return undefined
   if (relation?.toName && !relation.toId) return newTarget(relation)
-  const { subjectName: name, subjectId } = item ?? {}
+  const { subjectName: name, subjectId, subjectKind } = item ?? {}
   if (!item || !name || subjectId || firstEntityIdByName(db, name)) return
   // a fact about a new organisation or project must not make a person of its name, nor another project of a short one
-  const introduced = siblings
-    .flatMap(({ entity, relation }) => entity ?? (relation?.toName ? newTarget(relation) : []))
-    .find(other => [other.name, other.formerName].some(known => known && startsWithName(known, name)))
+  const introducedBy = (changes: ProposalChange[]) =>
+    changes
+      .flatMap(({ entity, relation }) => entity ?? (relation?.toName ? newTarget(relation) : []))
+      .filter(({ kind }) => !subjectKind || kind === subjectKind)
+      .filter(other => [other.name, other.formerName].some(known => known && startsWithName(known, name)))
   const isThing =
     isSingleValued(item.predicate ?? '', item.kind) && !isPersonalPredicate(item.predicate ?? '')
-  const kind = introduced?.kind ?? (isThing ? 'project' : 'person')
+  const elsewhere = isThing ? onlyThing(introducedBy(waitingChanges(db, name))) : undefined
+  const introduced = introducedBy(siblings)[0] ?? elsewhere
+  const kind = introduced?.kind ?? subjectKind ?? (isThing ? 'project' : 'person')
   if (kind === 'person') return { kind, name }
   if (organisationCalled(db, name)) return
   return { kind, name: introduced && startsWithName(introduced.name, name) ? introduced.name : name }
+}
+
+/** What other meetings introduced may be something else, unless only one fits. */
+function onlyThing(entities: Array<NonNullable<ProposalChange['entity']>>) {
+  const things = entities.filter(({ kind }) => kind !== 'person')
+  return new Set(things.map(({ name }) => normalizeNameKey(name))).size === 1 ? things[0] : undefined
 }
 
 const newTarget = ({ toKind, toName = '' }: ProposedRelation): NonNullable<ProposalChange['entity']> => ({

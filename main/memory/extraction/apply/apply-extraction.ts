@@ -15,7 +15,7 @@ import {
 } from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
 import { applyItems, keepFormerWords } from './items.ts'
-import { askWhoIsMeant, noteListedNames, proposeNewEntities } from './new-names.ts'
+import { askWhoIsMeant, listedKinds, noteListedNames, proposeNewEntities } from './new-names.ts'
 import { applyRelation, jobsToldOnce } from './relations.ts'
 import {
   type ApplyContext,
@@ -41,6 +41,7 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, reply: Ext
     selfName: store.profile?.name || null,
     autoApply: ctx.settings.autoApplyLowRisk,
     attendees: new Set(distinctValues(present)),
+    kinds: listedKinds(reply),
     mergedInto: holdersOfFormerIds(store),
     meeting: null,
     noteId: null,

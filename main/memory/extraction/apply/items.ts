@@ -1,3 +1,4 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { itemDedupeKey } from '../../../../common/memory/keys.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
@@ -112,6 +113,7 @@ function applyItem(
     epistemic: item.epistemic,
     subjectId: subject.id.startsWith('name:') ? null : subject.id,
     subjectName: subject.ambiguous?.name ?? subject.unknownName ?? undefined,
+    subjectKind: run.kinds.get(normalizeNameKey(subject.unknownName ?? '')),
     predicate: item.predicate,
     statement: item.statement,
     objectText: item.object,

@@ -1,5 +1,5 @@
 import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
-import type { ProposalChange } from '../../../../common/memory/proposals.ts'
+import type { EntityKind, ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
@@ -65,6 +65,17 @@ export function noteUnknownProject(
     ...(formerName && { formerName }),
     evidence: mergeEvidence(known, evidence, MOST_PROJECT_LINES),
   })
+}
+
+/** A name that is listed both as an organisation and as a project is left out. */
+export function listedKinds({ people, projects, organizations }: ExtractionReply): ApplyRun['kinds'] {
+  const works = new Set(projects.map(({ name }) => normalizeNameKey(name)))
+  const orgs = new Set(organizations.map(normalizeNameKey))
+  const kinds = new Map<string, EntityKind>()
+  for (const { name } of people) kinds.set(normalizeNameKey(name), 'person')
+  for (const key of works) if (!orgs.has(key)) kinds.set(key, 'project')
+  for (const key of orgs) if (!works.has(key)) kinds.set(key, 'org')
+  return kinds
 }
 
 export function noteListedNames(run: ApplyRun, { people, organizations, projects }: ExtractionReply): void {

@@ -1,5 +1,5 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
-import type { ProposalChange } from '../../../../common/memory/proposals.ts'
+import type { EntityKind, ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef, MemoryLanguage } from '../../../../common/memory/records.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
@@ -50,6 +50,8 @@ export interface ApplyContext {
   noteId: string | null
   noteEntityId: string | null
   attendees: ReadonlySet<string>
+  /** What the reply takes each name for, by name key. */
+  kinds: ReadonlyMap<string, EntityKind>
   /** Id that was merged away → the entity that absorbed it. */
   mergedInto: ReadonlyMap<string, string>
 }
