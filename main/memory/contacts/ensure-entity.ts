@@ -14,9 +14,14 @@ interface NamedEntity {
 /** What it takes for an entity of that name to be shown: it is created, or no longer hidden. */
 export function opsToHave(db: MemoryDb, { kind, name, aliases = [], formerName }: NamedEntity): VaultOp[] {
   const [known] = findEntitiesByName(db, name, kind)
-  const [former, another] = formerName && !known ? findEntitiesByName(db, formerName, kind) : []
-  if (former && !another) return [{ op: 'renameEntity', entity: former.id, name }]
-  if (formerName && !known) return opsToHave(db, { kind, name, aliases: [...aliases, formerName] })
+  const called = formerName ? findEntitiesByName(db, formerName, kind) : []
+  const [former, another] = called.filter(({ id }) => id !== known?.id)
+  if (former && !another)
+    // what was accepted of it before may have created the new name already
+    return known && !known.archived
+      ? [{ op: 'mergeEntities', into: known.id, from: former.id }]
+      : [{ op: 'renameEntity', entity: former.id, name }]
+  if (formerName) return opsToHave(db, { kind, name, aliases: [...aliases, formerName] })
   return [
     ...(!known || aliases.length > 0
       ? [{ op: 'upsertEntity', kind, name, aliases, exactly: true } as const]

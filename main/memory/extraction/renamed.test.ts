@@ -33,6 +33,45 @@ test.each([true, false])(
   },
 )
 
+test.each(['newest first', 'oldest first', 'the renaming last', 'each meeting at once'])(
+  'a project is one under both names, also when its prices are accepted %s',
+  async order => {
+    const { ctx, hold, items, pending } = await scripted()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Skarv' }])
+    const price = (project: string, value: string, more = {}): Said => [
+      'Me',
+      `${project} costs ${value}`,
+      ...fact(project, 'price:case', value, { kind: 'price', project, ...more }),
+    ]
+    const renaming = 'Skarv is Pilot 27 from now on'
+    await hold('one', 1, price('Skarv', '3,000'))
+    await hold('two', 2, price('Pilot 27', '3,400'), [
+      'Me',
+      renaming,
+      'projects',
+      { name: 'Pilot 27', formerly: 'Skarv' },
+    ])
+    await hold('three', 3, price('Pilot 27', '3,700', { known: '3,400' }))
+    expect(pending().find(({ entity }) => entity)?.evidence[0]?.quote).toBe(renaming)
+    while (pending().length > 0) {
+      const waiting = order === 'oldest first' ? pending().reverse() : pending()
+      const isLast = (change: (typeof waiting)[number]) =>
+        order === 'the renaming last' && change.action === 'create_entity'
+      const { proposalId, changeId } = waiting.find(change => !isLast(change)) ?? waiting[0]!
+      const decided = waiting.filter(change =>
+        order === 'each meeting at once' ? change.proposalId === proposalId : change.changeId === changeId,
+      )
+      await decideProposal(ctx, {
+        proposalId,
+        decisions: decided.map(change => ({ changeId: change.changeId, action: 'accept' })),
+      })
+    }
+    const projects = Object.values(ctx.identity.store.entities).filter(({ kind }) => kind === 'project')
+    expect(projects).toMatchObject([{ name: 'Pilot 27', aliases: ['Skarv'] }])
+    expect(items()).toEqual([`${projects[0]!.id} price:case 3,700`])
+  },
+)
+
 test.each([
   ['the reply lists it', ['newest', 'oldest'], 'organizations', { name: 'Lund Sails' }],
   [

@@ -34,7 +34,7 @@ export function namesToCreate(
     const name = needed?.name.trim()
     if (!needed || !name || opsToHave(db, { ...needed, name }).length === 0) continue
     const key = `${needed.kind}|${normalizeNameKey(name)}`
-    if (!wanted.has(key)) wanted.set(key, { ...needed, name })
+    if (!wanted.has(key) || needed.formerName) wanted.set(key, { ...needed, name })
   }
   return [...wanted.values()]
 }

@@ -8,6 +8,7 @@ import type {
 import { distinctValues } from '../../../common/values.ts'
 import { CodedError } from '../../basics/requests.ts'
 import { opsToHave } from '../contacts/ensure-entity.ts'
+import { merge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getEntityRow } from '../rows/entities.ts'
@@ -50,7 +51,11 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
     })),
   }
   const newcomers = namesToCreate(db, request)
-  if (newcomers.length > 0) await ctx.identity.applyOps(newcomers.flatMap(entity => opsToHave(db, entity)))
+  const ops = newcomers.flatMap(entity => opsToHave(db, entity))
+  const others = ops.filter(({ op }) => op !== 'mergeEntities')
+  if (others.length > 0) await ctx.identity.applyOps(others)
+  // so that it can be taken back
+  for (const op of ops) if (op.op === 'mergeEntities') await merge(ctx, { intoId: op.into, fromId: op.from })
   const namesakes = await createNamesakes(ctx, request)
   const createdEntityIds = distinctValues([
     ...newcomers.map(({ kind, name }) => firstEntityIdByName(db, name, kind)),

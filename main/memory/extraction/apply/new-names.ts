@@ -63,7 +63,10 @@ export function noteUnknownProject(
   run.pendingProjects.set(key, {
     ...pending,
     ...(formerName && { formerName }),
-    evidence: mergeEvidence(known, evidence, MOST_PROJECT_LINES),
+    // the question shows the first lines
+    evidence: formerName
+      ? mergeEvidence(evidence, known, MOST_PROJECT_LINES)
+      : mergeEvidence(known, evidence, MOST_PROJECT_LINES),
   })
 }
 
