@@ -10,6 +10,7 @@ import { getEntityRow, listEntityRows, rowAliases } from '../rows/entities.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { newChange } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
+import { containsName } from '../rules/name-in-text.ts'
 import { roundScore } from '../search/names/candidates.ts'
 
 interface ProjectLinkInput {
@@ -44,8 +45,8 @@ function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectSco
         .map(normalizeNameKey)
         .filter(form => form.length >= 3)
       const nameWords = tokenize(project.name).filter(word => word.length > 2 && word !== 'project')
-      const isCertain = input.tagged.has(project.id) || forms.some(form => title.includes(form))
-      const isMentioned = forms.some(form => text.includes(form))
+      const isCertain = input.tagged.has(project.id) || forms.some(form => containsName(title, form))
+      const isMentioned = forms.some(form => containsName(text, form))
       const hasWords = nameWords.length >= 2 && nameWords.every(word => words.has(word))
       const score = isCertain ? 0.7 : isMentioned ? 0.5 : hasWords ? 0.35 : 0
       const share = shareOfProjectPeople(db, project.id, input)

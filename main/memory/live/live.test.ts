@@ -9,6 +9,7 @@ import {
   type TestMemoryOptions,
 } from '../../../tests/support/memory.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
+import { linkMeetingProjects } from '../extraction/project-links.ts'
 import { getItemRow } from '../rows/items.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { runEmbedItems } from '../vectors/embed-jobs.ts'
@@ -16,6 +17,7 @@ import { briefingBlock } from './briefing-blocks.ts'
 import { linkSpeaker } from './link-speaker.ts'
 import { cachedLiveContext, liveContext } from './live-context.ts'
 import { relationToUser } from './person-lines.ts'
+import { guessMeetingProject } from './project-guess.ts'
 import { resolveSpeaker } from './resolve-speaker.ts'
 
 const [BEN, CY] = ['person:ben-ito', 'person:cy-orr']
@@ -60,6 +62,22 @@ async function openLive(options?: TestMemoryOptions) {
     })
   return { ...memory, brief }
 }
+
+test('a project is named by its whole name, not by a part of another word', async () => {
+  const { ctx } = await openLive()
+  for (const name of ['Nova', 'Aura', 'ひかり']) await createProject(ctx, { name })
+  const projectsOf = (title: string) => {
+    const nobody = { attendees: new Set<string>(), tagged: new Set<string>() }
+    const linked = linkMeetingProjects(ctx.db, { meetingId: 'm1', title, text: title, lang: 'en', ...nobody })
+    expect(guessMeetingProject(ctx.readCtx(), [], title).map(({ projectId }) => projectId)).toEqual(linked)
+    return linked
+  }
+  expect(projectsOf('Innovation workshop in the renovated house')).toEqual([])
+  expect(projectsOf('Laura 1:1')).toEqual([])
+  expect(projectsOf("Nova's launch")).toEqual(['project:nova'])
+  expect(projectsOf('Novaの定例')).toEqual(['project:nova'])
+  expect(projectsOf('ひかりの定例')).toEqual(['project:ひかり'])
+})
 
 describe('the briefing', () => {
   test('tells who is there, what is owed, what matters now and which project it is', async () => {

@@ -5,6 +5,7 @@ import type { ReadContext } from '../context/context.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import { dayOf } from '../db/times.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
+import { containsName } from '../rules/name-in-text.ts'
 import { roundScore } from '../search/names/candidates.ts'
 
 const CLEAR_LEAD = 0.1
@@ -27,7 +28,7 @@ export function guessMeetingProject(
     .flatMap(project => {
       const isMentioned = [project.name, ...rowAliases(project)]
         .map(normalizeNameKey)
-        .some(key => key.length >= 3 && spoken.includes(key))
+        .some(key => key.length >= 3 && containsName(spoken, key))
       const { members = 0, last = null } = activity.find(({ id }) => id === project.id) ?? {}
       if (!isMentioned && members === 0) return []
       const age = last ? (Date.now() - Date.parse(last)) / DAY_MS : 365

@@ -8,6 +8,7 @@ import { rowAliases } from '../../rows/entities.ts'
 import type { NameResolver } from '../../rows/names.ts'
 import {
   containsFirstName,
+  containsName,
   countWrittenName,
   firstWord,
   isLatinText,
@@ -77,7 +78,8 @@ function namesInQuestion(question: string, entities: EntityRow[], strict?: boole
 
   for (const [key, holders] of [...byKey].sort(([a], [b]) => b.length - a.length)) {
     const free = unclaimed(holders)
-    if (free.length === 0 || found.map(keyOf).some(longer => longer !== key && longer.includes(key))) continue
+    if (free.length === 0 || found.map(keyOf).some(longer => longer !== key && containsName(longer, key)))
+      continue
     found.push({
       name: (free.length === 1 && free[0]!.name) || key,
       exact: free.map(({ id }) => id),
