@@ -8,13 +8,21 @@ const PAST_THE_END_SEC = 120
 
 type QuestionRef = { kind: 'time'; sec: number; label: string } | { kind: 'line'; n: number; label: string }
 
-const CLOCK = /(?<![\d:])(\d{1,2}):(\d{2})(?::(\d{2}))?(?![\d:])/g
-const JAPANESE_DURATION = /(?:(\d{1,2})\s*時間\s*)?(\d{1,3})\s*分(?:\s*(\d{1,2})\s*秒)?/g
+const CLOCK = /(?<![\d:]|午[前後]\s*)(\d{1,2}):(\d{2})(?::(\d{2}))?(?![\d:]|\s*[ap]\.?m\b)/gi
+const JAPANESE_DURATION = /(?<![\d時]\s*)(?:(\d{1,2})\s*時間\s*)?(\d{1,3})\s*分(?:\s*(\d{1,2})\s*秒)?/g
+/** "The last 10 minutes" and "5 minutes ago" are spans, and so is "30 minutes" where nothing tells that it is a place. */
+const SPAN_BEGINS =
+  /(?:最[初後近]|冒頭|[始初]め|はじめ|終わり|前半|後半|直近|過去|残り|あと|[こそ]の|ここ)の?\s*$/
+const SPAN_GOES_ON = /^\s*(?:[前後間半]|以[内上下]|未満)/
+const IS_PLACE =
+  /^(?:\s*の)?\s*(?:[頃台目に]|ころ|ごろ|あたり|辺り|付近|では|時点|地点|経過|ところ|[箇個]?所|場面|部分|発言|\P{L}*$)/u
 const LINE_NUMBERS = [
   /\b(?:line|ln)\.?\s*#?\s*(\d{1,5})\b/gi,
   /\[(\d{1,5})\]/g,
-  /(\d{1,5})\s*行目?/g,
-  /#(\d{1,5})\b/g,
+  // "3行で" asks for three lines
+  /(\d{1,5})\s*(?:行目|(?<=第\s*\d+\s*)行)/g,
+  // after a noun it numbers that: "ticket #42"
+  /(?<=(?:^|[^\p{L}\p{N}\s]|\b(?:in|at|on|of|to|from|about|and|see))\s*)#(\d{1,5})\b/giu,
 ]
 
 function parseQuestionRefs(question: string): QuestionRef[] {
@@ -30,7 +38,11 @@ function parseQuestionRefs(question: string): QuestionRef[] {
       // the page shows "mm:ss", so that is what people quote
       return Number(b) < 60 ? time(label, '0', a, b) : []
     }),
-    ...Array.from(text.matchAll(JAPANESE_DURATION), ([label, h, m, s]) => time(label, h, m, s)),
+    ...[...text.matchAll(JAPANESE_DURATION)].flatMap(({ 0: label, 1: h, 2: m, 3: s, index }) => {
+      const after = text.slice(index + label.length)
+      const isSpan = SPAN_BEGINS.test(text.slice(0, index)) || SPAN_GOES_ON.test(after)
+      return !isSpan && (s || IS_PLACE.test(after)) ? time(label, h, m, s) : []
+    }),
     ...LINE_NUMBERS.flatMap(pattern =>
       Array.from(
         text.matchAll(pattern),
