@@ -8,8 +8,11 @@ export const JAPANESE = /[\u3040-\u30ff\u4e00-\u9fff]/
 
 export const KANA = /[\u3040-\u30ff]/
 
-/** Kana and all ideographs: scripts without spaces between words. Hangul has spaces, so it is not among them. */
-export const UNSPACED = /[\u3040-\u30ff\u3400-\u9fff\uf900-\ufaff]/
+/**
+ * Kana and all ideographs, with 々, 〆 and 〇: scripts without spaces between words. Hangul has spaces, so it is not among
+ * them. Searches are indexed by this, so whoever changes it raises `WORDS_VERSION`.
+ */
+export const UNSPACED = /[\u3005-\u3007\u3040-\u30ff\u3400-\u9fff\uf900-\ufaff]/
 
 /** Chinese, Japanese and Korean. */
 export const CJK = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/

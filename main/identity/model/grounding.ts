@@ -103,7 +103,7 @@ function termsIn(value: unknown): string[] {
 
 /** Words that say something, and pairs of Japanese characters. */
 function termsOf(text: string): string[] {
-  const pairs = text.matchAll(/(?=([\u3040-\u30ff\u4e00-\u9fff]{2}))/g)
+  const pairs = text.matchAll(/(?=([\u3005-\u3007\u3040-\u30ff\u4e00-\u9fff]{2}))/g)
   return [
     ...wordsOf(text)
       .filter(word => word.length >= 2 && !OP_WORDS.has(word))
@@ -122,5 +122,5 @@ function folded(text: string): string {
 
 /** A Latin name inside a Japanese sentence is a word of its own. */
 function wordsOf(text: string): string[] {
-  return text.split(/[^\p{L}\p{N}]+|[\u3040-\u30ff\u4e00-\u9fff]+/u)
+  return text.split(/[^\p{L}\p{N}]+|[\u3005-\u3007\u3040-\u30ff\u4e00-\u9fff]+/u)
 }

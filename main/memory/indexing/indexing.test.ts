@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { openTestMemory } from '../../../tests/support/memory.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
 import { runExtract } from '../extraction/extract-meeting.ts'
 import { reconcile } from '../jobs/reconcile.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
@@ -121,9 +122,11 @@ test('an index from before titles were searched gets them without a look at the 
   const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
   saveMeeting({ id: 'm', title: 'Harbour review', lines: [['Bo', 'Then we take the second floor.']] })
   await runJobs()
-  db.exec(`DELETE FROM meta WHERE key = 'index:titles'; DELETE FROM segments_fts`)
+  const { id } = learnedItem(ctx, { subjectId: SELF_ID, statement: 'Rents the second floor' }, 'm')
+  db.exec(`DELETE FROM meta WHERE key = 'index:titles'; DELETE FROM segments_fts; DELETE FROM items_fts`)
   ctx.meetings.get = async () => expect.unreachable()
   await reconcile(ctx)
   expect((await search(ctx, { query: 'harbour' })).status).toBe('found')
-  expect((await search(ctx, { query: 'floor' })).status).toBe('found')
+  const found = await search(ctx, { query: 'floor' })
+  expect(found).toMatchObject({ status: 'found', items: [{ id }] })
 })

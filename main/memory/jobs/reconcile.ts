@@ -15,13 +15,15 @@ import { timeSlices } from '../db/time-slices.ts'
 import { newestFirst } from '../db/times.ts'
 import { mergeSegmentIndex } from '../indexing/merge-index.ts'
 import { retitleSegments } from '../indexing/write-index.ts'
+import { reindexItem } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
+import { reindexNote } from '../rows/notes.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { removeDeletedMeetings } from './removal-jobs.ts'
 
-/** Holds the version of the words by which passages are found: with their meeting's title, and with "R&D". */
+/** Holds the version of the words by which passages are found: with their meeting's title, with "R&D", and with 佐々木. */
 const INDEXED_WORDS = 'index:titles'
-const WORDS_VERSION = '2'
+const WORDS_VERSION = '3'
 
 /** Queues whatever the library's meetings still lack in the memory, and removes those that are gone. */
 export async function reconcile(ctx: MemoryContext): Promise<void> {
@@ -56,6 +58,12 @@ export async function reconcile(ctx: MemoryContext): Promise<void> {
   }
   queueItemEmbedding(ctx)
   if (lacksWords) {
+    for (const [table, reindex] of [['items', reindexItem] as const, ['notes', reindexNote] as const]) {
+      for (const id of db.column(`SELECT id FROM ${table}`)) {
+        await giveWay()
+        reindex(db, id)
+      }
+    }
     setMeta(db, INDEXED_WORDS, WORDS_VERSION)
     await mergeSegmentIndex(db)
   }

@@ -37,10 +37,11 @@ export function currentLinesWindow(lines: readonly string[], fromSec: number, to
 
 /** Words of three letters, numbers of two digits, and pairs of Japanese characters. */
 export function queryKeywords(query: string): string[] {
-  const runs = comparable(query).match(/[\u3040-\u30ff\u3400-\u9fff]+|[a-z0-9\u00c0-\u024f]+/g) ?? []
+  const runs =
+    comparable(query).match(/[\u3005-\u3007\u3040-\u30ff\u3400-\u9fff]+|[a-z0-9\u00c0-\u024f]+/g) ?? []
   return distinctValues(
     runs.flatMap(run => {
-      if (run >= '\u3040') return Array.from({ length: run.length - 1 }, (_, i) => run.slice(i, i + 2))
+      if (run >= '\u3005') return Array.from({ length: run.length - 1 }, (_, i) => run.slice(i, i + 2))
       return run.length >= 3 || /^\d\d$/.test(run) ? [run] : []
     }),
   )

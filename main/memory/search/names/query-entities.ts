@@ -17,6 +17,7 @@ import {
 import { contentTerms } from '../question/terms.ts'
 import { candidateVerdict, scoreCandidates } from './candidates.ts'
 import { candidateEvidence, roleDisambiguator } from './role-line.ts'
+import { addressedPeople } from './short-names.ts'
 
 interface NamedInQuestion {
   name: string
@@ -41,7 +42,7 @@ export function resolveQueryEntities(
   { attendees, linked, strict }: NameOptions = {},
 ): QueryEntity[] {
   const entities = db.all<EntityRow>('SELECT * FROM entity_index WHERE NOT archived AND id <> ?', SELF_ID)
-  return namesInQuestion(question, entities, strict).map(({ name, exact, byFirstName }) => {
+  return namesInQuestion(db, question, entities, strict).map(({ name, exact, byFirstName }) => {
     const evidence = [...exact, ...byFirstName].map(id =>
       candidateEvidence(db, names, id, {
         disambiguator: roleDisambiguator(db, id, names),
@@ -67,7 +68,12 @@ export function preferEntities(entities: QueryEntity[], preferredIds: Iterable<s
   })
 }
 
-function namesInQuestion(question: string, entities: EntityRow[], strict?: boolean): NamedInQuestion[] {
+function namesInQuestion(
+  db: MemoryDb,
+  question: string,
+  entities: EntityRow[],
+  strict?: boolean,
+): NamedInQuestion[] {
   const { byKey, byFirstName } = matchingNames(question, entities, strict)
   const found: NamedInQuestion[] = []
   const keyOf = ({ name }: NamedInQuestion) => normalizeNameKey(name)
@@ -95,6 +101,13 @@ function namesInQuestion(question: string, entities: EntityRow[], strict?: boole
     } else if (!found.some(named => firstWord(keyOf(named)) === first)) {
       found.push({ name: first[0]!.toUpperCase() + first.slice(1), exact: [], byFirstName: ids })
     }
+  }
+  for (const { name, people } of addressedPeople(db, question)) {
+    const ids = unclaimed(people).map(({ id }) => id)
+    const same = found.find(named => keyOf(named) === normalizeNameKey(name))
+    if (same) same.byFirstName.push(...ids)
+    // else 中村由美子さん is the one of them who was named in full
+    else if (ids.length === people.length) found.push({ name, exact: [], byFirstName: ids })
   }
   return found
 }

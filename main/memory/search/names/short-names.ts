@@ -16,8 +16,15 @@ import { ROMANISED_HONORIFIC, ROMANISED_HONORIFICS } from './name-variants.ts'
 const TITLES =
   'mr|mister|mrs|ms|miss|mx|dr|doctor|prof|professor|herr|frau|monsieur|madame|mme|se[nñ]ora?|signora?'
 const TITLE_BEFORE = new RegExp(String.raw`^(?:(?:${TITLES})\b\.?\s*)+(?=\S)`, 'i')
-const TITLE_AFTER =
-  /(?<=\S)\s*(?:[様君]|先輩|主任|専務|常務|取締役|監督|マネー?ジャー|リーダー|ディレクター|C[A-Z]O|教授|博士|弁護士|(?:代表|取締役|執行役員|[副本支])*(?:工場|[部課係社会室店所局次班院校署])長)$/
+const TITLES_AFTER =
+  '[様君]|先輩|主任|専務|常務|取締役|監督|マネー?ジャー|リーダー|ディレクター|C[A-Z]O|教授|博士|弁護士|(?:代表|取締役|執行役員|[副本支])*(?:工場|[部課係社会室店所局次班院校署])長'
+const TITLE_AFTER = new RegExp(String.raw`(?<=\S)\s*(?:${TITLES_AFTER})$`)
+/** 中村さん and 中村課長; Ms Quist; Quist-san */
+const ADDRESSED = [
+  new RegExp(String.raw`([\p{Script=Han}\p{Script=Katakana}ー]+?)\s*(?:${HONORIFICS}|${TITLES_AFTER})`, 'gu'),
+  new RegExp(String.raw`(?<!\p{L})(?:${TITLES})\b\.?\s+(\p{L}[\p{L}\p{M}'’-]+)`, 'giu'),
+  new RegExp(String.raw`(?<!\p{L})(\p{L}[\p{L}\p{M}'’]+)[ -](?:${ROMANISED_HONORIFICS})(?!\p{L})`, 'giu'),
+]
 const HAN_END = /\p{Script=Han}$/u
 
 /** "Cole" for "Mr. Cole", "田中" for "田中部長". */
@@ -89,4 +96,35 @@ export function peopleCalled(
   }
   const people = [...found.values()]
   return people.length > 1 || people[0]?.isClear ? people.map(({ person }) => person) : []
+}
+
+/** The people whom a text addresses by a part of their name. */
+export function addressedPeople(db: MemoryDb, text: string): Array<{ name: string; people: EntityRow[] }> {
+  return ADDRESSED.flatMap(pattern =>
+    [...text.normalize('NFKC').matchAll(pattern)].flatMap(([address, name]) => {
+      for (const start of nameStarts(name!)) {
+        const called = name!.slice(start)
+        const people = peopleCalled(db, address.replace(name!, called)).filter(
+          // of an unknown 鈴木一郎, the end is no 田中一郎
+          person => start === 0 || entityCalls(person).some(known => beginsWith(known, called)),
+        )
+        if (people.length > 0) return [{ name: called, people }]
+      }
+      return []
+    }),
+  )
+}
+
+const entityCalls = (person: EntityRow) => [person.name, ...rowAliases(person)]
+const beginsWith = (known: string, name: string) =>
+  normalizeNameKey(known) === normalizeNameKey(name) || endOfName(known, name) === 'start'
+
+let japaneseWords: Intl.Segmenter | undefined
+
+/** Japanese has no space before a name: 昨日中村さんと. In 北中村さん it begins at 北. */
+function nameStarts(text: string): number[] {
+  if (!UNSPACED.test(text)) return [0]
+  japaneseWords ??= new Intl.Segmenter('ja', { granularity: 'word' })
+  const words = [...japaneseWords.segment(text)]
+  return words.filter((_, i) => i === 0 || words[i - 1]!.segment.length > 1).map(({ index }) => index)
 }

@@ -37,7 +37,8 @@ export function askedEntities(
   otherIds: readonly string[],
 ): AskedEntity[] {
   const groups = [
-    ...named.map(({ ids, status, name }) => ({ ids, shared: status === 'ambiguous' ? name : null })),
+    // of several people with the name, it can only mean the one whom the conversation is about
+    ...named.map(({ ids, setAside, name }) => ({ ids, shared: setAside?.length ? null : name })),
     ...otherIds.map(id => ({ ids: [id], shared: null })),
   ]
   if (groups.length === 0) return []

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { openTestMemory } from '../../../../tests/support/memory.ts'
+import { searchDetailed } from '../search.ts'
+import { resolveQueryEntities } from './query-entities.ts'
+
+const { ctx, saveMeeting, runJobs } = await openTestMemory()
+await ctx.identity.applyOps([
+  ...['中村由美子', '佐々木 亮', '田中太郎', '田中花子', '林健一', 'マリア・ロペス', '山田一郎'].map(
+    name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
+  ),
+  ...['Yumiko Nakamura', 'Lena Quist', 'Dean Quist-Meyer'].map(
+    name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
+  ),
+  { op: 'upsertEntity', kind: 'org', name: '株式会社中村工業' },
+])
+
+test.each([
+  ['中村さんと最後に会ったのはいつですか？', ['中村由美子']],
+  ['昨日中村課長は何と言いましたか', ['中村由美子']],
+  ['中村由美子様への約束', ['中村由美子']],
+  ['中村 さんの件', ['中村由美子']],
+  ['佐々木さんは何を約束した？', ['佐々木 亮']],
+  ['今日林氏と話したこと', ['林健一']],
+  ['マリアさんの予定', ['マリア・ロペス']],
+  ['田中部長はどう思っている？', ['田中太郎', '田中花子']],
+  ['田中花子さんはどう思っている？', ['田中花子']],
+  ['When did I last meet Ms. Nakamura?', ['Yumiko Nakamura']],
+  ['what does nakamura-san think', ['Yumiko Nakamura']],
+  ['What did Dr Quist say?', ['Lena Quist']],
+  // others, of whom nothing is known
+  ['北中村さんは誰？', []],
+  ['鈴木一郎さんは誰？', []],
+  ['小林さんと会った？', []],
+  ['佐木さんは誰？', []],
+  ['皆さんの仕様への意見', []],
+])('"%s" names %j', (question, names) => {
+  const named = resolveQueryEntities(ctx.db, question, ctx.names())
+  expect(named.flatMap(({ candidates }) => candidates.map(({ name }) => name)).sort()).toEqual(names)
+})
+
+test.each([
+  ['佐々木さん', 'repeat'],
+  ['関ヶ原', 'ke'],
+  ['〆切', 'close'],
+])('%s is found where it was said', async (query, id) => {
+  saveMeeting({ id: 'repeat', lines: [['Me', '昨日、佐々木さんが新しい見積もりを送りました。']] })
+  saveMeeting({ id: 'ke', lines: [['Me', '関ヶ原の工場を見に行きます。']] })
+  saveMeeting({ id: 'close', lines: [['Me', '〆切は金曜日です。']] })
+  saveMeeting({ id: 'other', lines: [['Me', '佐木さんが来ます。']] })
+  await runJobs()
+  const { status, passages } = await searchDetailed(ctx, { query })
+  expect([status, passages[0]?.meetingId]).toEqual(['found', id])
+})
