@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { isGenericSpeakerLabel, storedLabel } from '../../common/speakers/speaker-labels.ts'
 import { Combobox } from '../kit/Combobox.tsx'
 import { classNames } from '../kit/class-names.ts'
@@ -18,6 +18,8 @@ interface SpeakerNameInputProps {
   onSave: (name: string) => void
   onCancel: () => void
   onPlaySample?: () => void
+  /** Stands after the field. */
+  children?: ReactNode
 }
 
 /** The field in which a speaker gets a name; it takes the focus and suggests known people. */
@@ -29,6 +31,7 @@ export function SpeakerNameInput({
   onSave,
   onCancel,
   onPlaySample,
+  children,
 }: SpeakerNameInputProps) {
   const t = useTranslate()
   const [text, setText] = useState(isGenericSpeakerLabel(initialValue) ? '' : shownName(initialValue))
@@ -97,6 +100,7 @@ export function SpeakerNameInput({
           setTimeout(() => leave.current?.(), SAVE_AFTER_BLUR_MS)
         }}
       />
+      {children}
     </span>
   )
 }

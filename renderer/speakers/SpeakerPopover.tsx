@@ -3,11 +3,11 @@ import type { SpeakerResolution } from '../../common/memory/live.ts'
 import { isPlaceholderSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOrNull } from '../bridge/result.ts'
-import { Button } from '../kit/Button.tsx'
 import { Popover } from '../kit/Popover.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { IdentityChooser } from './IdentityChooser.tsx'
+import { SoundsLikeButton } from './SoundsLikeButton.tsx'
 import { SpeakerNameInput } from './SpeakerNameInput.tsx'
 import styles from './SpeakerPopover.module.css'
 import { useSpeakerRenamer } from './speaker-renamer.ts'
@@ -87,21 +87,7 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     >
       {step === 'name' && (
         <>
-          {hint && (
-            <Button
-              type="button"
-              variant="accentSoft"
-              size="sm"
-              className={styles.hint}
-              title={t('roster.soundsLikeTitle')}
-              // taking the focus would save the field
-              tabIndex={-1}
-              onMouseDown={event => event.preventDefault()}
-              onClick={() => void save(hint)}
-            >
-              {t('roster.soundsLike', { name: hint })}
-            </Button>
-          )}
+          {hint && <SoundsLikeButton name={hint} className={styles.hint} onChoose={() => void save(hint)} />}
           <SpeakerNameInput
             initialValue={label}
             people={[...hints.map(name => ({ name, aliases: [] })), ...people]}

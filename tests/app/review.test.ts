@@ -34,9 +34,13 @@ const spokenLines = said.map(
   }),
 )
 
-function saveMeeting(title: string, lines = spokenLines): Promise<{ id: string; folder: string }> {
+function saveMeeting(
+  title: string,
+  lines = spokenLines,
+  voiceHint?: string[],
+): Promise<{ id: string; folder: string }> {
   return app.page.evaluate(
-    async ([title, lines]) => {
+    async ([title, lines, voiceHint]) => {
       const answer = await pellwyn.files.generateMeetingId()
       const id = (answer.success && answer.data) || ''
       const { tone } = globalThis as { tone?: Uint8Array }
@@ -51,7 +55,7 @@ function saveMeeting(title: string, lines = spokenLines): Promise<{ id: string; 
           languages_detected: ['en'],
           speakers: [
             { id: 0, label: 'Me' },
-            { id: 1, label: 'Speaker 2' },
+            { id: 1, label: 'Speaker 2', voiceHint },
             { id: 2, label: 'Speaker 3' },
           ],
         },
@@ -61,7 +65,7 @@ function saveMeeting(title: string, lines = spokenLines): Promise<{ id: string; 
       if (!saved.success) throw new Error(saved.error)
       return { id, folder: saved.data ?? '' }
     },
-    [title, lines] as const,
+    [title, lines, voiceHint] as const,
   )
 }
 
@@ -134,6 +138,16 @@ test('a corrected line is in the files, and a refused one can be saved again', a
     await expect.poll(written(name)).toContain('carrier')
     expect(written(name)()).not.toContain('carier')
   }
+})
+
+test('a voice that was recognised offers its name', async () => {
+  const { id } = await saveMeeting('Known voice', spokenLines, ['Anna Schmidt'])
+  await open(id)
+  await button('Transcript').click()
+  await button('Speaker 2').last().click()
+  await expect.poll(() => app.page.getByRole('option').first().textContent()).toBe('Anna Schmidt')
+  await button('Sounds like Anna Schmidt?').click()
+  await button('Anna Schmidt').last().waitFor()
 })
 
 test('a correction goes into its own line when others came before it meanwhile', async () => {

@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import type { SpeakerResolution } from '../../../common/memory/live.ts'
+import { isPlaceholderSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { Popover } from '../../kit/Popover.tsx'
 import { IdentityChooser } from '../../speakers/IdentityChooser.tsx'
+import { SoundsLikeButton } from '../../speakers/SoundsLikeButton.tsx'
 import { SpeakerNameInput } from '../../speakers/SpeakerNameInput.tsx'
 import { shownName } from '../../speakers/shown-name.ts'
 import { useSpeakerDirectory } from '../../speakers/speaker-directory.ts'
@@ -105,17 +107,23 @@ function NameEditor({ speakerId, label, askWho, onEnd }: NameEditorProps) {
   const t = useTranslate()
   const { people, store } = useSpeakerDirectory()
   const sound = useReview(review => review.meeting?.audio_path)
+  const speaker = useReview(review => review.meeting?.metadata.speakers.find(({ id }) => id === speakerId))
+  const hints = (speaker?.voiceHint ?? []).filter(name => name.trim())
+  const hint = isPlaceholderSpeakerLabel(label) && hints[0]
+  const save = (name: string) => {
+    onEnd()
+    void renameSpeaker(speakerId, name, askWho, store?.profile?.name)
+  }
   return (
     <SpeakerNameInput
       initialValue={label}
-      people={people}
+      people={[...hints.map(name => ({ name, aliases: [] })), ...people]}
       placeholder={t('review.speakerName')}
-      onSave={name => {
-        onEnd()
-        void renameSpeaker(speakerId, name, askWho, store?.profile?.name)
-      }}
+      onSave={save}
       onCancel={onEnd}
       onPlaySample={sound ? () => playSpeakerSample(speakerId) : undefined}
-    />
+    >
+      {hint && <SoundsLikeButton name={hint} onChoose={() => save(hint)} />}
+    </SpeakerNameInput>
   )
 }
