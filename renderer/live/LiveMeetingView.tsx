@@ -11,7 +11,7 @@ import { useTranslate } from '../texts/language.tsx'
 import styles from './LiveMeetingView.module.css'
 import { MeetingHeader } from './MeetingHeader.tsx'
 import { type LivePane, MeetingPanes } from './MeetingPanes.tsx'
-import { useSilenceStop } from './silence-stop.ts'
+import { keepRecording, useSilence } from './silence-stop.ts'
 
 /** The main window while a meeting is recorded. */
 export function LiveMeetingView() {
@@ -56,9 +56,9 @@ function RunningMeeting() {
   )
 }
 
-function SilenceWarning() {
+export function SilenceWarning() {
   const t = useTranslate()
-  const { secondsLeft, keepRecording } = useSilenceStop()
+  const { secondsLeft } = useSilence()
   if (secondsLeft === null) return null
   return (
     <Bar button={t('meeting.keepRecording')} onClick={keepRecording}>

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useEffect } from 'react'
+import { create } from 'zustand'
 import { lastSpeechAt } from '../capture/levels/speech-clock.ts'
 import { showToast } from '../kit/toast.ts'
 import { stopMeeting } from '../session/meeting-session.ts'
@@ -10,31 +11,41 @@ const WARNING_SECONDS = 120
 
 const store = useMeetingStore.getState
 
-/** Ends a meeting that everybody has left. Returns the seconds until then once they are few. */
-export function useSilenceStop(): { secondsLeft: number | null; keepRecording: () => void } {
-  const [secondsLeft, setSecondsLeft] = useState<number | null>(null)
-  const activeAt = useRef(0)
-  const keepRecording = useCallback(() => {
-    activeAt.current = store().elapsedSeconds
-    setSecondsLeft(null)
-  }, [])
+/** The seconds until a silent meeting ends, once they are few. */
+export const useSilence = create<{ secondsLeft: number | null }>(() => ({ secondsLeft: null }))
+
+let activeAt = 0
+
+export function keepRecording(): void {
+  activeAt = store().elapsedSeconds
+  useSilence.setState({ secondsLeft: null })
+}
+
+/** Ends a meeting that everybody has left, whichever page is open. */
+export function useSilenceStop(): void {
+  const isRecording = useMeetingStore(({ state }) => state === 'recording')
   useEffect(() => {
-    // whoever comes back from another page is there
+    if (!isRecording) return
     keepRecording()
     let heardAt = lastSpeechAt()
-    return useMeetingStore.subscribe((now, before) => {
-      if (now.utterances !== before.utterances) activeAt.current = now.elapsedSeconds
+    const unsubscribe = useMeetingStore.subscribe((now, before) => {
+      // whoever goes to another page is there
+      if (now.currentView !== before.currentView) keepRecording()
+      if (now.utterances !== before.utterances) activeAt = now.elapsedSeconds
       if (now.elapsedSeconds === before.elapsedSeconds && now.isPaused === before.isPaused) return
       if (lastSpeechAt() > heardAt) {
         heardAt = lastSpeechAt()
-        activeAt.current = now.elapsedSeconds
+        activeAt = now.elapsedSeconds
       }
-      const left = LIMIT_SECONDS - (now.elapsedSeconds - activeAt.current)
-      setSecondsLeft(left <= WARNING_SECONDS && !now.isPaused ? left : null)
+      const left = LIMIT_SECONDS - (now.elapsedSeconds - activeAt)
+      useSilence.setState({ secondsLeft: left <= WARNING_SECONDS && !now.isPaused ? left : null })
       if (left <= 0 && !now.isPaused) void stopSilentMeeting()
     })
-  }, [keepRecording])
-  return { secondsLeft, keepRecording }
+    return () => {
+      unsubscribe()
+      useSilence.setState({ secondsLeft: null })
+    }
+  }, [isRecording])
 }
 
 async function stopSilentMeeting(): Promise<void> {

@@ -15,7 +15,9 @@ import { LoadingState } from '../kit/QueryState.tsx'
 import { ToastHost } from '../kit/ToastHost.tsx'
 import { CameraBubble } from '../live/CameraBubble.tsx'
 import { FloatingRecordingBar } from '../live/FloatingRecordingBar.tsx'
+import { SilenceWarning } from '../live/LiveMeetingView.tsx'
 import { RecordingPill } from '../live/RecordingPill.tsx'
+import { useSilenceStop } from '../live/silence-stop.ts'
 import { useNoteAutosave } from '../notes/saving/account-queue.ts'
 import { PaletteHost } from '../palette/PaletteHost.tsx'
 import { ResearchLayer } from '../research/ResearchLayer.tsx'
@@ -79,6 +81,7 @@ function Frame() {
           : null,
   )
   const main = usePageFocus(`${shown} ${subject}`)
+  useSilenceStop()
   const page = (
     <Suspense fallback={<LoadingState />}>
       <View />
@@ -100,6 +103,7 @@ function Frame() {
       <CompanyTour />
       <div className={styles.column}>
         <UpdateBanner />
+        {shown !== 'meeting' && <SilenceWarning />}
         <div className={styles.frame}>
           {shown === 'meeting' ? (
             page

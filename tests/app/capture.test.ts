@@ -107,3 +107,21 @@ test('a meeting goes on without a microphone, and takes the one that is plugged 
   const file = await savedRecording()
   expect(file.length % MP3_FRAME).toBe(0)
 })
+
+test('a forgotten meeting warns on any page, and then ends', async () => {
+  await startMeeting()
+  const { page } = app
+  await page.evaluate(() => __meetingStore.getState().setCurrentView('notes'))
+  /** What the meeting's clock goes by. */
+  const pass = (seconds: number) =>
+    page.evaluate(ms => {
+      const before = performance.now.bind(performance)
+      performance.now = () => before() + ms
+    }, seconds * 1000)
+  await pass(800)
+  await page.getByRole('button', { name: 'Keep recording' }).click()
+  await pass(800)
+  await page.getByText(/This meeting ends in/).waitFor()
+  await pass(100)
+  await page.getByText('Ended and saved after 15 minutes of silence.').waitFor()
+})
