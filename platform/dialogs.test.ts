@@ -20,6 +20,20 @@ test.each([
   vi.stubEnv('PATH', dialog.env.PATH)
   dialog.choose(join(dialog.folder, typed))
   writeFileSync(join(dialog.folder, 'taken.pdf'), '')
-  const path = await new Dialogs('/downloads', () => '').chooseSavePath('Save', 'proposal.pdf')
+  const path = await new Dialogs('/downloads', () => '', 'tavrine').chooseSavePath('Save', 'proposal.pdf')
   expect(path).toBe(join(dialog.folder, named))
+})
+
+test('a dialog that is asked for again takes the place of the first', async () => {
+  const dialog = fakeFileDialog()
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    dialog.close()
+  })
+  vi.stubEnv('PATH', dialog.env.PATH)
+  writeFileSync(join(dialog.folder, 'zenity'), '#!/bin/sh\nexec sleep 60\n')
+  const dialogs = new Dialogs('/downloads', () => '', 'tavrine')
+  const first = dialogs.chooseFolder('Folder')
+  writeFileSync(join(dialog.folder, 'zenity'), '#!/bin/sh\necho /chosen\n')
+  expect(await Promise.all([first, dialogs.chooseFolder('Folder')])).toEqual([null, '/chosen'])
 })

@@ -1,7 +1,8 @@
-import { execFile } from 'node:child_process'
+import { type ChildProcess, execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { extname, resolve } from 'node:path'
 import { endWithThisProcess } from './child-processes.ts'
+import { keepAbove } from './window-looks.ts'
 
 /** "Minutes 26.12" and "Dr. Ito" have none. */
 const ENDING = /[^/\\]\.[a-z][a-z0-9]*$/i
@@ -23,11 +24,17 @@ interface Ask {
 export class Dialogs {
   readonly #downloads: string
   readonly #missingMessage: () => string
+  readonly #owner: string
+  readonly #open = new Map<string, ChildProcess>()
 
-  /** `missingMessage` says what to install when the system has no dialog program. */
-  constructor(downloads: string, missingMessage: () => string) {
+  /**
+   * `missingMessage` says what to install when the system has no dialog program. The dialogs stay above the window
+   * whose class name holds `owner`.
+   */
+  constructor(downloads: string, missingMessage: () => string, owner: string) {
     this.#downloads = downloads
     this.#missingMessage = missingMessage
+    this.#owner = owner
   }
 
   chooseFolder(title: string): Promise<string | null> {
@@ -48,25 +55,35 @@ export class Dialogs {
   }
 
   async #ask(question: Ask): Promise<string | null> {
+    // who asks again doesn't see the first one
+    this.#open.get(question.title)?.kill()
     for (const [program, args] of commands(question)) {
-      const answer = await run(program, args)
+      const answer = await run(program, args, dialog => {
+        this.#open.set(question.title, dialog)
+        void keepAbove(dialog, this.#owner)
+      })
       if (answer !== 'missing') return answer
     }
     throw new Error(this.#missingMessage())
   }
 }
 
-function run(program: string, args: string[]): Promise<string | null | 'missing'> {
+function run(
+  program: string,
+  args: string[],
+  opened: (dialog: ChildProcess) => void,
+): Promise<string | null | 'missing'> {
   return new Promise((resolve, reject) => {
     const dialog = execFile(program, args, { encoding: 'utf8' }, (error, stdout, stderr) => {
       const path = stdout.replace(/\r?\n$/, '')
       if (!error) resolve(path || null)
       else if (error.code === 'ENOENT') resolve('missing')
       // every one of these programs ends with 1 when the user cancels
-      else if (error.code === 1) resolve(null)
+      else if (error.code === 1 || dialog.killed) resolve(null)
       else reject(new Error(stderr.trim() || error.message))
     })
     endWithThisProcess(dialog)
+    opened(dialog)
   })
 }
 

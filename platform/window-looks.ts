@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import { messageOf } from '../common/values.ts'
 import type { Overlay } from './x11/overlay.ts'
 import { hasXServer } from './x11/session.ts'
@@ -19,6 +20,11 @@ async function withX11<T>(work: () => Promise<T>): Promise<T | null> {
 
 export async function applyLooks(marker: string, looks: WindowLooks, scale: number): Promise<void> {
   await withX11(async () => (await import('./x11/window-hints.ts')).applyHints(marker, looks, scale))
+}
+
+/** Keeps a dialog of another program above the window whose class name holds `marker`. */
+export async function keepAbove(dialog: ChildProcess, marker: string): Promise<void> {
+  await withX11(async () => (await import('./x11/window-hints.ts')).setOwner(dialog, marker))
 }
 
 export function prepareOverlay(marker: string): Promise<Overlay | null> {

@@ -68,7 +68,7 @@ export async function createServices(
   const defaultSave = defaultSaveFolder(folders.documents)
   const secureStorage = new SecureStorage(() => systemKeyRing('Tavrine', userData))
   const settings = await SettingsStore.open(userData, defaultSave, secureStorage, {}, endpoints)
-  const dialogs = new Dialogs(folders.downloads, () => mainText('dialog.missing'))
+  const dialogs = new Dialogs(folders.downloads, () => mainText('dialog.missing'), desktop.host)
   const account = new AccountTracker()
   const track: Track = (metric, options) => usage.analytics.track(metric, options)
 

@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { EVENT, MASK, sharedConnection, type XConnection } from './connection.ts'
 import type { OverlayBounds } from './overlay.ts'
@@ -35,6 +36,17 @@ export async function applyHints(marker: string, looks: WindowLooks, scale: numb
     hints[0]! |= HAS_MIN_SIZE
     hints.splice(5, 2, Math.round(looks.minSize.width * scale), Math.round(looks.minSize.height * scale))
     x.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
+  }
+}
+
+/** The dialog's program takes its time to show it. */
+export async function setOwner(dialog: ChildProcess, marker: string): Promise<void> {
+  const x = sharedConnection()
+  const owner = await findWindow(x, marker)
+  while (dialog.exitCode === null && dialog.signalCode === null) {
+    const window = x.managedWindows().find(each => x.numbers(each, '_NET_WM_PID')[0] === dialog.pid)
+    if (window) return x.setNumbers(window, 'WM_TRANSIENT_FOR', 'WINDOW', [owner])
+    await sleep(TRY_AGAIN_MS)
   }
 }
 
