@@ -8,10 +8,19 @@ import { useMemoryStore } from './memory-store.ts'
 /** Feeds the memory store from the main process until the returned function is called. */
 export function wireMemoryEvents(onTaskSettled?: (task: ResearchTask) => unknown): () => void {
   const store = useMemoryStore.getState()
-  const reloadScreens = () => {
-    store.noteChanged()
-    void reloadMemory()
-    void reloadVault()
+  let isReloading = false
+  let isOutdated = false
+  /** Once at a time: while many meetings are read, the changes come quicker than the screens load. */
+  const reloadScreens = async () => {
+    isOutdated = true
+    if (isReloading) return
+    isReloading = true
+    while (isOutdated) {
+      isOutdated = false
+      store.noteChanged()
+      await Promise.all([reloadMemory(), reloadVault()])
+    }
+    isReloading = false
   }
   const subscriptions = [
     ResearchApi.onUpdate(task => {
@@ -25,7 +34,7 @@ export function wireMemoryEvents(onTaskSettled?: (task: ResearchTask) => unknown
       useMemoryStore.setState({ status })
       if (!hasOpened) return
       // whatever was asked before got "not-ready"
-      reloadScreens()
+      void reloadScreens()
       void store.loadResearch()
     }),
     MemoryApi.onChanged(reloadScreens),

@@ -5,6 +5,7 @@ import { setAccountId } from '../bridge/account.ts'
 import { isMemoryUnavailable, MemoryApi } from './client/api.ts'
 import { markChatOpen, rememberResearchOrigin, researchOriginOf } from './client/research-origins.ts'
 import { clearVaultIntent, onVaultIntent, sendVaultIntent } from './client/vault-intent.ts'
+import { wireMemoryEvents } from './memory-events.ts'
 import { useMemoryStore } from './memory-store.ts'
 import { waitForDispatch } from './research-tasks.ts'
 
@@ -75,6 +76,19 @@ test('a chat waits for its research task, but not for ever', async () => {
   store().recordDispatch({ requestId: 'r', task: task('queued') })
   vi.advanceTimersByTime(1500)
   expect(await Promise.all([...waiting, waitForDispatch('r')])).toEqual(['t', null, 't'])
+})
+
+test('the screens load once for all changes that come meanwhile', async () => {
+  const changed: Array<() => void> = []
+  vi.stubGlobal('pellwyn', { memory: { onChanged: (listener: () => void) => changed.push(listener) } })
+  wireMemoryEvents()
+  const before = store().changeTick
+  for (let i = 0; i < 50; i++) changed[0]?.()
+  expect(store().changeTick).toBe(before + 1)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(store().changeTick).toBe(before + 2)
+  changed[0]?.()
+  expect(store().changeTick).toBe(before + 3)
 })
 
 test('an intent waits five minutes for the vault page', () => {
