@@ -8,7 +8,7 @@ import { addDays, newestFirst, nowIso } from '../db/times.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { AWAITS_REVIEW, pendingProposalCount, proposalView } from '../rows/proposals.ts'
-import { openCommitments } from '../search/items/open-commitments.ts'
+import { openCommitmentCount, openCommitments } from '../search/items/open-commitments.ts'
 import { AUDITED_ITEM, TELLS_A_CHANGE } from './audited-items.ts'
 import { attendance, entityListRow } from './contact-list.ts'
 import { projectList } from './projects.ts'
@@ -34,7 +34,7 @@ export function hubBlocks(ctx: ReadContext): Omit<MemoryHub, 'recentResearch' | 
 function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
   const open = openCommitments(ctx).filter(item => item.commitmentState !== 'likely_done')
   return {
-    total: open.length,
+    total: openCommitmentCount(ctx.db),
     top: open.slice(0, 5).map(item => ({
       ...item,
       pageId: reviewPageOf(ctx.db, distinctValues([item.contextProjectId, item.subjectId])),

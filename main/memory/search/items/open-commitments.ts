@@ -3,12 +3,17 @@ import { sortCommitments } from '../../../../common/memory/commitment-order.ts'
 import type { MemoryItem } from '../../../../common/memory/records.ts'
 import { inTurn } from '../../../../common/search/rank-fusion.ts'
 import type { ReadContext } from '../../context/context.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { today } from '../../db/times.ts'
 import { ITEM_NOT_EXCLUDED } from '../../rows/evidence.ts'
+import { pendingCompletionIds } from '../../rows/proposals.ts'
 import { itemView } from '../../rows/record-views.ts'
 
 const MOST_OF_A_SIDE = 12
+
+const OPEN_COMMITMENTS = `FROM items WHERE (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)
+  AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED}`
 
 /** What somebody owes and is owed, as many of each, most pressing first. Those that were reported as delivered are among them. */
 export function openCommitments(
@@ -16,8 +21,7 @@ export function openCommitments(
   personId = SELF_ID,
 ): MemoryItem[] {
   const rows = db.all<ItemRow>(
-    `SELECT * FROM items WHERE (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)
-     AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED}
+    `SELECT * ${OPEN_COMMITMENTS}
      ORDER BY ROW_NUMBER() OVER (
        PARTITION BY COALESCE(owner_id, subject_id) = ?1 ORDER BY COALESCE(due_date < ?2, 0) DESC, observed_at DESC
      ) LIMIT 200`,
@@ -25,6 +29,12 @@ export function openCommitments(
     today(),
   )
   return sortCommitments(rows.map(row => itemView(db, row, names)))
+}
+
+/** Without those that were reported as delivered. */
+export function openCommitmentCount(db: MemoryDb, personId = SELF_ID): number {
+  const delivered = pendingCompletionIds(db)
+  return db.column(`SELECT id ${OPEN_COMMITMENTS}`, personId).filter(id => !delivered.has(id)).length
 }
 
 /** The first of each side in turn, so that neither crowds out the other. */
