@@ -41,7 +41,9 @@ function NotesPage({ userId }: { userId: string }) {
   const list = useNoteList(filter)
   const notes = list.data
   const projects = useMemoryQuery(['listProjects'], memory => memory.listProjects()).data ?? []
-  const entities = useMemoryQuery(['listEntities', {}], memory => memory.listEntities({})).data
+  const entities = useMemoryQuery(['listEntities', 'mentions'], memory =>
+    memory.listEntities({ limit: 2000 }),
+  ).data
   const targets = useMemo(
     () => ({ entities: entities ?? [], meetings, notes: notes ?? [] }),
     [entities, meetings, notes],
