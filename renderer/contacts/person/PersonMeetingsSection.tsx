@@ -9,6 +9,7 @@ import { classNames } from '../../kit/class-names.ts'
 import layout from '../../kit/layout.module.css'
 import { VirtualList } from '../../kit/VirtualList.tsx'
 import { MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
+import { useSummaries } from '../../review/summary-writing.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import { openMeeting } from '../../store/navigation.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
@@ -94,6 +95,7 @@ function MeetingRow({ meeting }: { meeting: MeetingIndexEntry }) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const id = useId()
+  const isWriting = useSummaries(summaries => summaries[meeting.id]?.writing)
   const { data: excerpt, isPending } = useBridgeQuery(
     ['files', 'summaryExcerpt', meeting],
     async ({ files }) => {
@@ -119,9 +121,9 @@ function MeetingRow({ meeting }: { meeting: MeetingIndexEntry }) {
       </span>
       <span className={classNames(layout.oneLine, styles.excerpt)}>
         {!isPending &&
-          (excerpt === SUMMARY_PENDING
-            ? t('review.generatingSummary')
-            : (excerpt ?? t('person.summaryUnavailable')))}
+          (excerpt !== SUMMARY_PENDING
+            ? (excerpt ?? t('person.summaryUnavailable'))
+            : t(isWriting ? 'review.generatingSummary' : 'person.summaryUnavailable'))}
       </span>
     </button>
   )
