@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import type { CompanyTeam } from '../../../common/company/directory.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
@@ -108,9 +108,17 @@ function RenameTeamDialog({ team, busy, error, onClose, onSave }: RenameTeamDial
   const { t } = useCompanyTexts()
   const [name, setName] = useState(team.name)
   const title = t('company.manage.teams.rename')
+  const field = useRef<HTMLInputElement>(null)
   return (
-    <ModalDialog open title={title} closeLabel={t('company.manage.cancel')} onClose={onClose}>
+    <ModalDialog
+      open
+      title={title}
+      closeLabel={t('company.manage.cancel')}
+      initialFocusRef={field}
+      onClose={onClose}
+    >
       <NameForm
+        inputRef={field}
         value={name}
         onChange={setName}
         label={title}
@@ -124,6 +132,7 @@ function RenameTeamDialog({ team, busy, error, onClose, onSave }: RenameTeamDial
 }
 
 interface NameFormProps {
+  inputRef?: RefObject<HTMLInputElement | null>
   value: string
   label: string
   submitLabel: string
@@ -132,10 +141,11 @@ interface NameFormProps {
   onSubmit: () => void
 }
 
-function NameForm({ value, label, submitLabel, disabled, onChange, onSubmit }: NameFormProps) {
+function NameForm({ inputRef, value, label, submitLabel, disabled, onChange, onSubmit }: NameFormProps) {
   return (
     <Form className={layout.fields} onSubmit={onSubmit}>
       <input
+        ref={inputRef}
         className={inputClass}
         placeholder={label}
         aria-label={label}
