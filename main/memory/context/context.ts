@@ -36,7 +36,7 @@ export interface MemoryContext {
   ownerDisplayName(): string | null
   names(): NameResolver
   readCtx(): ReadContext
-  /** Tells every window that memories changed. */
+  /** Tells every window that memories changed. After an edit by the user, the entities' summaries follow. */
   emitChanged(
     entityIds?: Iterable<string | null | undefined>,
     projectIds?: Iterable<string | null | undefined>,

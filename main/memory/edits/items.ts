@@ -13,7 +13,14 @@ import type { ItemRow } from '../db/row-types.ts'
 import { nowIso, today } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
-import { deleteItemRows, getItemRow, type ItemRowPatch, insertItem, updateItemRow } from '../rows/items.ts'
+import {
+  deleteItemRows,
+  entitiesIn,
+  getItemRow,
+  type ItemRowPatch,
+  insertItem,
+  updateItemRow,
+} from '../rows/items.ts'
 import { itemView, shownStatement } from '../rows/record-views.ts'
 import { addTombstone, closeLines, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import { withdrawChangesOf } from '../rows/waiting-changes.ts'
@@ -44,7 +51,7 @@ export async function createItem(ctx: MemoryContext, { item }: { item: ProposedI
     })
     return row
   })
-  return announced(ctx, row, row.context_project_id)
+  return announced(ctx, row, [row.context_project_id])
 }
 
 export function updateItem(
@@ -69,7 +76,7 @@ export function updateItem(
     const all = { ...endOf(patch), ...patch, ...USER_STATED, statement, objectText, dedupeKey }
     return rewriteWithUndo(ctx, 'update_item', before, all, patch)
   })
-  return { ...announced(ctx, row, before.subject_id), undoToken }
+  return { ...announced(ctx, row, entitiesIn(before)), undoToken }
 }
 
 /** From the day on which a promise was kept, the same promise is a new one. */
@@ -120,7 +127,7 @@ export function deleteItem(ctx: MemoryContext, id: string): Undoable {
       undo: { kind: 'restore_deleted_item', payload: { row, evidence, proposals } },
     })
   })
-  ctx.emitChanged([row.subject_id])
+  ctx.emitChanged(entitiesIn(row))
   return { undoToken }
 }
 
@@ -171,7 +178,11 @@ export function itemAudit(row: ItemRow, op: string) {
   return { op, targetType: 'item', targetId: row.id, summary: row.statement }
 }
 
-function announced(ctx: MemoryContext, row: ItemRow, alsoChanged?: string | null): MemoryItem {
-  ctx.emitChanged([row.subject_id, alsoChanged])
+function announced(
+  ctx: MemoryContext,
+  row: ItemRow,
+  alsoChanged: ReturnType<typeof entitiesIn> = [],
+): MemoryItem {
+  ctx.emitChanged([...entitiesIn(row), ...alsoChanged])
   return itemView(ctx.db, row, ctx.names())
 }

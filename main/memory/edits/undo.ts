@@ -9,7 +9,14 @@ import { nowIso } from '../db/times.ts'
 import { reverseEntityScope } from '../removal/contact-deletion.ts'
 import { restoreRejected } from '../review/apply-decisions.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
-import { deleteItemRows, getItemRow, itemPatchOf, restoreItemRow, updateItemRow } from '../rows/items.ts'
+import {
+  deleteItemRows,
+  entitiesIn,
+  getItemRow,
+  itemPatchOf,
+  restoreItemRow,
+  updateItemRow,
+} from '../rows/items.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
 import { getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
 import { clearItemTombstones, clearRelationTombstones, tombstoneItemEvidence } from '../rows/tombstones.ts'
@@ -48,26 +55,25 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
     case 'delete_item': {
       const row = getItemRow(db, payload.id)
       if (row) takeBackItem(db, row)
-      return [row?.subject_id]
+      return entitiesIn(row)
     }
     case 'restore_item': {
       const row = getItemRow(db, payload.row.id)
       const restored = row && rewriteItem(ctx, row, itemPatchOf(afterMerges(ctx, payload.row)))
       clearItemTombstones(db, payload.row, evidenceForTarget(db, 'item', payload.row.id))
-      return [row?.subject_id, restored?.subject_id]
+      return [...entitiesIn(row), ...entitiesIn(restored)]
     }
     case 'restore_deleted_item': {
-      const subjectId = restoreItem(ctx, payload)
+      const concerned = restoreItem(ctx, payload)
       clearItemTombstones(db, payload.row, payload.evidence)
       restoreWithdrawnChanges(db, payload.proposals ?? [])
-      return [subjectId]
+      return concerned
     }
     case 'restore_rejected':
       restoreRejected(db, payload)
-      return payload.items.map(item => restoreItem(ctx, item))
+      return payload.items.flatMap(item => restoreItem(ctx, item))
     case 'restore_item_status':
-      updateItemRow(db, payload.id, { status: payload.status, validTo: null })
-      return []
+      return entitiesIn(updateItemRow(db, payload.id, { status: payload.status, validTo: null }))
     case 'delete_relation': {
       const row = getRelationRow(db, payload.id)
       if (row) forgetRelation(db, row)
@@ -112,11 +118,11 @@ function takeBackItem(db: MemoryDb, row: ItemRow): void {
   )
 }
 
-/** Returns its subject. */
-function restoreItem(ctx: MemoryContext, deleted: { row: ItemRow; evidence: EvidenceRow[] }): string {
+/** Returns the entities in it. */
+function restoreItem(ctx: MemoryContext, deleted: { row: ItemRow; evidence: EvidenceRow[] }): Changed {
   const row = afterMerges(ctx, deleted.row)
   if (restoreItemRow(ctx.db, row, deleted.evidence)) queueItemEmbedding(ctx)
-  return row.subject_id
+  return entitiesIn(row)
 }
 
 /** A saved row may name an entity that has been merged into another since. */

@@ -10,13 +10,13 @@ import { setMeta } from '../db/meta.ts'
 import type { MeetingRow } from '../db/row-types.ts'
 import { finalUtterances, transcriptContentHash } from '../indexing/segments.ts'
 import { quoteFoundIn } from '../prompts/quotes.ts'
-import { resetMeetingEvidence } from '../removal/meeting-memory.ts'
+import { entitiesLearnedOf, resetMeetingEvidence } from '../removal/meeting-memory.ts'
 import { followDates } from '../review/follow-dates.ts'
 import { moveOwnWords } from '../review/move-own-words.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { EXTRACT_AGAIN, getMeetingRow } from '../rows/meetings.ts'
 import { repointEntity } from '../rows/repoint.ts'
-import { queueEntitySummary } from '../summaries/entity-summary.ts'
+import { queueEntitySummary, renewSummaries } from '../summaries/entity-summary.ts'
 import { applyExtraction } from './apply/apply-extraction.ts'
 import { earlierItems, toldByLines } from './apply/earlier-reading.ts'
 import type { ApplyContext, SourceMeeting } from './apply/run.ts'
@@ -83,6 +83,7 @@ async function extractLeased(
     return roster.find(({ speakerId }) => speakerId === line.speakerId)
   })
   const { id, title, date, created_at: createdAt } = meeting
+  const formerly = entitiesLearnedOf(db, id)
   const { touchedEntities, projectIds } = storeReading(ctx, meeting, reading.reply, {
     source: imported_from_share ? 'import' : 'meeting',
     meeting: {
@@ -105,6 +106,8 @@ async function extractLeased(
     if (entityId !== SELF_ID && !isPlaceholderId(entityId))
       queueEntitySummary(ctx, entityId, 70, SUMMARY_DELAY_MS)
   }
+  // it is read again because something was corrected in it
+  if (!backfill) renewSummaries(ctx, formerly)
   queueItemEmbedding(ctx)
   ctx.emitChanged(touchedEntities, projectIds)
   await lease.done()

@@ -79,18 +79,34 @@ export function removeLearned(db: MemoryDb, itemIds: string[], relationIds: stri
 
 /** The summaries that were written from a meeting's items and relations, among others. Returns whose they were. */
 export function dropMeetingSummaries(db: MemoryDb, meetingId: string): string[] {
-  const learned = (type: EvidenceTarget) =>
-    db.column('SELECT target_id FROM evidence WHERE meeting_id = ? AND +target_type = ?', meetingId, type)
-  return dropSummaries(db, learned('item'), learned('relation'))
+  return dropSummaries(db, learnedFrom(db, meetingId, 'item'), learnedFrom(db, meetingId, 'relation'))
+}
+
+function learnedFrom(db: MemoryDb, meetingId: string, type: EvidenceTarget): string[] {
+  return db.column(
+    'SELECT target_id FROM evidence WHERE meeting_id = ? AND +target_type = ?',
+    meetingId,
+    type,
+  )
 }
 
 function dropSummaries(db: MemoryDb, itemIds: string[], relationIds: string[]): string[] {
   return db.column(
+    `DELETE FROM entity_summaries WHERE entity_id IN ${ID_LIST} RETURNING entity_id`,
+    idList(entitiesToldOf(db, itemIds, relationIds)),
+  )
+}
+
+/** Of whom a meeting told something. */
+export function entitiesLearnedOf(db: MemoryDb, meetingId: string): string[] {
+  return entitiesToldOf(db, learnedFrom(db, meetingId, 'item'), learnedFrom(db, meetingId, 'relation'))
+}
+
+function entitiesToldOf(db: MemoryDb, itemIds: string[], relationIds: string[]): string[] {
+  return db.column(
     `WITH item AS (SELECT * FROM items WHERE id IN ${ID_LIST}), relation AS (SELECT * FROM relations WHERE id IN ${ID_LIST})
-     DELETE FROM entity_summaries WHERE entity_id IN (
-       SELECT subject_id FROM item UNION SELECT owner_id FROM item UNION SELECT counterparty_id FROM item
-       UNION SELECT from_id FROM relation UNION SELECT to_id FROM relation)
-     RETURNING entity_id`,
+     SELECT subject_id FROM item UNION SELECT owner_id FROM item UNION SELECT counterparty_id FROM item
+     UNION SELECT from_id FROM relation UNION SELECT to_id FROM relation`,
     idList(itemIds),
     idList(relationIds),
   )

@@ -12,11 +12,10 @@ import { merge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { ProposalRow } from '../db/row-types.ts'
 import { getEntityRow } from '../rows/entities.ts'
-import { getItemRow } from '../rows/items.ts'
+import { entitiesIn, getItemRow } from '../rows/items.ts'
 import { getProposalRow, quotedId } from '../rows/proposals.ts'
 import { itemView, relationView } from '../rows/record-views.ts'
 import { getRelationRow } from '../rows/relations.ts'
-import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { createNamesakes, namesToCreate } from './accept-names.ts'
 import { applyProposalDecisions } from './apply-decisions.ts'
 import { firstEntityIdByName } from './decision.ts'
@@ -67,9 +66,6 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
   }))
   const applied = applyProposalDecisions(db, { ...request, decisions }, ctx.names())
   for (const id of new Set(applied.settled.values())) askWhichValueHolds(ctx.readCtx(), id)
-  for (const id of applied.touched) {
-    if (!id.startsWith('project:') && getEntityRow(db, id)) queueEntitySummary(ctx, id, 15)
-  }
   const { names } = ctx.readCtx()
   const items = distinctValues(applied.appliedItemIds.map(id => getItemRow(db, id)))
   const relations = distinctValues(applied.appliedRelationIds.map(id => getRelationRow(db, id)))
@@ -87,7 +83,7 @@ export async function decideProposal(ctx: MemoryContext, asked: DecisionRequest)
       )
   } finally {
     // the decisions stand, also when the contact's file couldn't be written
-    ctx.emitChanged(applied.touched)
+    ctx.emitChanged([...applied.touched, ...items.flatMap(entitiesIn)])
   }
   return result
 }

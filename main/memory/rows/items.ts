@@ -114,6 +114,11 @@ export function itemPatchOf(row: ItemRow): ItemRowPatch {
   return Object.fromEntries(FIELDS.map(field => [field, row[ITEM_COLUMNS[field]]]))
 }
 
+/** Whom an item tells something about. */
+export function entitiesIn(row: ItemRow | undefined): Array<string | null | undefined> {
+  return [row?.subject_id, row?.owner_id, row?.counterparty_id]
+}
+
 /** With their evidence, full-text rows and vectors. Returns how many there were. */
 export function deleteItemRows(db: MemoryDb, ids: Iterable<string>): number {
   const deleted = [...ids].filter(id => deleteIndexedRow(db, 'item', id))

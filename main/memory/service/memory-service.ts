@@ -21,7 +21,7 @@ import {
   queueReconcile,
   queueRetentionSweep,
 } from '../context/queue-work.ts'
-import { automatically } from '../db/automatic.ts'
+import { automatically, isAutomatic } from '../db/automatic.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { nowIso, today } from '../db/times.ts'
@@ -29,6 +29,7 @@ import { runJob } from '../jobs/run-job.ts'
 import { followPermanentDeletions } from '../removal/erased-elsewhere.ts'
 import { type NameResolver, nameResolver } from '../rows/names.ts'
 import { pendingProposalCount } from '../rows/proposals.ts'
+import { renewSummaries } from '../summaries/entity-summary.ts'
 import { migrateVaultToDb } from '../vault/migrate-vault.ts'
 import { settleRoles, takeOverCards } from '../vault/take-over-jobs.ts'
 import { recordUsage } from './ai-usage.ts'
@@ -157,6 +158,7 @@ export class MemoryService implements MemoryContext {
     this.#changed.tell()
     const distinct = (ids: Ids) => [...new Set(ids)].flatMap(id => id || [])
     const changed = distinct(entityIds)
+    if (!isAutomatic()) renewSummaries(this, changed)
     this.push('memory:changed', {
       entityIds: changed.filter(id => !id.startsWith('project:')),
       projectIds: distinct([...projectIds, ...changed.filter(id => id.startsWith('project:'))]),

@@ -4,6 +4,7 @@ import { enqueueMeeting } from '../context/queue-work.ts'
 import { rebuild } from '../jobs/rebuild.ts'
 import { researchRunner } from '../research/research.ts'
 import { tombstoneKeys } from '../rows/tombstones.ts'
+import { summariesNaming } from '../summaries/entity-summary.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { projectStore } from '../vault/project-store.ts'
 import type { MemoryService } from './memory-service.ts'
@@ -15,9 +16,14 @@ export function vaultBridge(memory: MemoryService): MemoryBridge {
     project: (store, options) => projectStore(memory.db, store, options),
     applyLegacyMemoryOps: (store, ops, source) => applyLegacyMemoryOps(memory, store, ops, source),
     identityChanged(store, ops) {
+      const before = memory.identity.store
       memory.identity.follow(store)
       memory.sync?.noteIdentity(store)
-      memory.emitChanged(ops.map(op => ('entity' in op && typeof op.entity === 'string' ? op.entity : null)))
+      const ids = ops.map(op => ('entity' in op && typeof op.entity === 'string' ? op.entity : null))
+      const renamed = Object.values(before.entities).filter(
+        ({ id, name }) => store.entities[id] && store.entities[id].name !== name,
+      )
+      memory.emitChanged([...ids, ...renamed.flatMap(({ name }) => summariesNaming(memory.db, name))])
     },
     enqueueMeeting: meetingId => enqueueMeeting(memory, meetingId),
     rebuildAll: async () => rebuild(memory, { scope: 'all', dryRun: false }),

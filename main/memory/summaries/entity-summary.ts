@@ -2,7 +2,9 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { hash64 } from '../../../common/memory/hash64.ts'
 import { isRefusal } from '../../ai/llm-answer.ts'
 import type { MemoryContext } from '../context/context.ts'
+import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
+import type { EntityRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { buildEntitySummaryPrompt, entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
 import { nameAliasKey, nameWithAliases, type OwnerIdentity } from '../prompts/self-references.ts'
@@ -11,6 +13,7 @@ import { insertRow } from '../rows/write-row.ts'
 import { entitySummaryFacts } from './summary-facts.ts'
 
 const VERSION_KEY = 'entity_summary_prompt_version'
+const EDIT_PAUSE_MS = 10_000
 
 export function ownerIdentity(ctx: MemoryContext): OwnerIdentity | null {
   const self = ctx.identity.store.entities[SELF_ID]
@@ -22,8 +25,47 @@ export function queueEntitySummary(
   entityId: string,
   priority: number,
   delayMs = 0,
+  options: { debounce?: boolean } = {},
 ): void {
-  ctx.jobs.enqueue('entity-summary', `esum:${entityId}`, { entityId }, priority, delayMs)
+  ctx.jobs.enqueue('entity-summary', `esum:${entityId}`, { entityId }, priority, delayMs, options)
+}
+
+/**
+ * After the user changed something about these entities. A summary goes at once when anything that it was written from
+ * is gone, so that no page and no answer repeats it. The new one is written when the edits pause.
+ */
+export function renewSummaries(ctx: MemoryContext, entityIds: Iterable<string>): void {
+  const { db } = ctx
+  const owner = ownerIdentity(ctx)
+  for (const id of entityIds) {
+    const entity = getEntityRow(db, id)
+    if (!entity || entity.archived) continue
+    const facts = entitySummaryFacts(db, id, ctx.names(), owner)
+    const inputs = hashInputs(entity, facts, owner)
+    const stored = storedInputs(db, id)
+    if (stored === inputs) continue
+    if (facts.length === 0 || stored?.split(' ').some(input => !inputs.includes(input))) dropSummary(db, id)
+    if (facts.length > 0 && (stored || entity.kind !== 'project'))
+      queueEntitySummary(ctx, id, 15, EDIT_PAUSE_MS, { debounce: true })
+  }
+}
+
+/** Whose summary speaks of somebody. */
+export function summariesNaming(db: MemoryDb, name: string): string[] {
+  return db.column('SELECT entity_id FROM entity_summaries WHERE instr(text, ?)', name)
+}
+
+/** One hash for each thing that a summary is written from. */
+function hashInputs({ name }: EntityRow, facts: readonly string[], owner: OwnerIdentity | null): string {
+  return [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), name, ...facts].map(hash64).join(' ')
+}
+
+function storedInputs(db: MemoryDb, entityId: string): string | undefined {
+  return db.scalar<string>('SELECT inputs_hash FROM entity_summaries WHERE entity_id = ?', entityId)
+}
+
+function dropSummary(db: MemoryDb, entityId: string): boolean {
+  return db.run('DELETE FROM entity_summaries WHERE entity_id = ?', entityId).changes > 0
 }
 
 /** Has the model write an entity's summary, unless the facts behind the stored one are unchanged. */
@@ -33,12 +75,12 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
   if (!entity || entity.archived || ctx.settings.paused) return
   const owner = ownerIdentity(ctx)
   const facts = entitySummaryFacts(db, entityId, ctx.names(), owner)
-  const hash = hash64([`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n'))
-  if (
-    facts.length === 0 ||
-    hash === db.scalar<string>('SELECT inputs_hash FROM entity_summaries WHERE entity_id = ?', entityId)
-  )
+  if (facts.length === 0) {
+    if (dropSummary(db, entityId)) ctx.emitChanged([entityId])
     return
+  }
+  const inputs = hashInputs(entity, facts, owner)
+  if (inputs === storedInputs(db, entityId)) return
   const reply = await ctx.llm.complete({
     ...buildEntitySummaryPrompt(entity.name, entity.kind, facts, owner),
     task: 'consolidation',
@@ -52,7 +94,7 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
   // What the user deleted while the model wrote must not live on in the summary.
   const current = entitySummaryFacts(db, entityId, ctx.names(), owner)
   if (!facts.every(fact => current.includes(fact))) return queueEntitySummary(ctx, entityId, 70)
-  const summary = { entity_id: entityId, text, inputs_hash: hash, updated_at: nowIso() }
+  const summary = { entity_id: entityId, text, inputs_hash: inputs, updated_at: nowIso() }
   insertRow(db, 'entity_summaries', summary, 'OR REPLACE')
   ctx.emitChanged([entityId])
 }

@@ -19,7 +19,7 @@ import { endRelationRow, forgetRelation, relationAudit } from '../edits/relation
 import { USER_STATED } from '../edits/stated.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
-import { getItemByLegacyFact, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
+import { entitiesIn, getItemByLegacyFact, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
 import { IS_ROLE_OR_TITLE, startJob } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/notes.ts'
@@ -37,7 +37,7 @@ interface Run {
 }
 
 /** The entities that an operation changed, and what the user is told of it. Nothing for an operation that was skipped. */
-type Effect = { touched: string[]; line?: string } | undefined
+type Effect = { touched: ReturnType<typeof entitiesIn>; line?: string } | undefined
 
 /** Applies the database's share of identity-store operations, all or none. Returns each change with its operation. */
 export function applyLegacyMemoryOps(
@@ -136,7 +136,7 @@ function rewordFact(run: Run, id: string, { subject, predicate, object }: VaultO
     summary: line,
     undo: { kind: 'restore_item', payload: { row: before } },
   })
-  return { touched: [row.subject_id], line }
+  return { touched: entitiesIn(row), line }
 }
 
 function retypeRelationship(
@@ -314,7 +314,7 @@ function deleteFact({ db }: Run, id: string): Effect {
   if (!row) return
   forgetItem(db, row)
   insertAudit(db, { ...itemAudit(row, 'delete_fact'), before: row })
-  return { touched: [row.subject_id], line: `Deleted ${row.statement}` }
+  return { touched: entitiesIn(row), line: `Deleted ${row.statement}` }
 }
 
 function deleteRelationship({ db }: Run, id: string): Effect {

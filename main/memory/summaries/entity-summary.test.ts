@@ -1,0 +1,108 @@
+import { expect, test, vi } from 'vitest'
+import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
+import { fact, scripted } from '../../../tests/support/scripted-extraction.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
+import { deleteRelation, endRelation } from '../edits/relations.ts'
+import { undo } from '../edits/undo.ts'
+import { deleteNote } from '../notes/notes.ts'
+import { insertNote } from '../rows/notes.ts'
+import { vaultBridge } from '../service/vault-bridge.ts'
+import { queueEntitySummary } from './entity-summary.ts'
+
+const ANN = 'person:ann'
+const BOB = 'person:bob'
+
+async function withSummaries() {
+  const complete = vi.fn(async ({ user }: { user: string }) => ({ text: `About ${user}` }))
+  const memory = await openTestMemory({ llm: { complete: complete as never } })
+  const { ctx, runJobs } = memory
+  await ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'person', name: 'Ann' },
+    { op: 'upsertEntity', kind: 'person', name: 'Bob' },
+    { op: 'upsertEntity', kind: 'org', name: 'Acme' },
+  ])
+  learnedItem(ctx, { id: 'fact', subjectId: ANN, statement: 'Ann moves to Bergen' })
+  const promise = { kind: 'commitment', subjectId: BOB, ownerId: BOB, counterpartyId: ANN } as const
+  learnedItem(ctx, { id: 'promise', ...promise, statement: 'Bob sends the offer' })
+  learnedRelation(ctx, { id: 'job', fromId: ANN, toId: 'org:acme', type: 'works_at' })
+  insertNote(ctx.db, { id: 'note', entityId: ANN, text: 'Vegan' })
+  const summary = (id = ANN) =>
+    ctx.db.scalar<string>('SELECT text FROM entity_summaries WHERE entity_id = ?', id)
+  for (const id of [ANN, BOB]) queueEntitySummary(ctx, id, 70)
+  await runJobs()
+  complete.mockClear()
+  return { ...memory, complete, summary }
+}
+
+const applyEdit = (ctx: MemoryContext, op: Parameters<MemoryContext['identity']['applyOps']>[0][number]) =>
+  vaultBridge(ctx as never).applyLegacyMemoryOps(ctx.identity.store, [op], 'manual')
+
+test.each<[string, RegExp, (ctx: MemoryContext) => unknown]>([
+  ['a wrong fact', /Bergen/, ctx => retractItem(ctx, { id: 'fact', reason: 'wrong' })],
+  ['a fact that is over', /Bergen/, ctx => retractItem(ctx, { id: 'fact', reason: 'outdated' })],
+  ['a reworded fact', /Bergen/, ctx => updateItem(ctx, { id: 'fact', patch: { statement: 'Ann stays' } })],
+  ['a fact deleted on the card', /Bergen/, ctx => applyEdit(ctx, { op: 'deleteFact', factId: 'fact' })],
+  ['what somebody else promised', /offer/, ctx => deleteItem(ctx, 'promise')],
+  ['a kept promise', /offer/, ctx => updateItem(ctx, { id: 'promise', patch: { status: 'completed' } })],
+  ['a job that ended', /Now .*Acme/, ctx => endRelation(ctx, { id: 'job' })],
+  ['a deleted job', /Acme/, ctx => deleteRelation(ctx, 'job')],
+  ['a deleted note', /Vegan/, ctx => deleteNote(ctx, 'note')],
+])('%s leaves the summary at once', async (_, told, change) => {
+  const { ctx, summary, runJobs } = await withSummaries()
+  expect(summary()).toMatch(told)
+  await change(ctx)
+  expect(summary()).toBeUndefined()
+  await runJobs()
+  expect(summary()).toContain('About Ann')
+  expect(summary()).not.toMatch(told)
+})
+
+test('a burst of edits gives one new summary, and the old one stays while it only lacks something', async () => {
+  const { ctx, summary, complete, runJobs } = await withSummaries()
+  const item = { kind: 'fact', epistemic: 'fact', subjectId: ANN } as const
+  for (const statement of ['Ann sails', 'Ann reads', 'Ann cooks']) {
+    await createItem(ctx, { item: { ...item, statement } })
+    await runJobs(4_000)
+  }
+  expect([complete.mock.calls.length, summary()?.includes('Bergen')]).toEqual([0, true])
+  await runJobs()
+  expect([complete.mock.calls.length, summary()?.includes('Ann cooks')]).toEqual([1, true])
+})
+
+test('without any fact there is no summary, and an undo brings it back', async () => {
+  const { ctx, summary, runJobs } = await withSummaries()
+  const { undoToken } = deleteItem(ctx, 'promise')
+  await runJobs()
+  expect(summary(BOB)).toBeUndefined()
+  await undo(ctx, { undoToken })
+  await runJobs()
+  expect(summary(BOB)).toContain('offer')
+  ctx.db.run('DELETE FROM items')
+  queueEntitySummary(ctx, BOB, 70)
+  await runJobs()
+  expect(summary(BOB)).toBeUndefined()
+})
+
+test('what a corrected line no longer tells leaves the summary, whoever else it is about now', async () => {
+  const { db, hold, readAgain, replies, runJobs } = await scripted()
+  const summaries = () => db.column('SELECT text FROM entity_summaries')
+  replies.set('consolidation', 'Bo dives.')
+  await hold('m', 1, ['Bo Chen', 'I dive', ...fact('Bo Chen', 'interest', 'diving')])
+  await runJobs(601_000)
+  expect(summaries()).toEqual(['Bo dives.'])
+  await readAgain('m', ['Bo Chen', 'I arrive'])
+  expect(summaries()).toEqual([])
+})
+
+test('a new name of a contact reaches every summary that speaks of them', async () => {
+  const { ctx, summary, runJobs } = await withSummaries()
+  const rename = { op: 'renameEntity', entity: 'org:acme', name: 'Brix' } as const
+  const { store } = ctx.identity
+  const entities = { ...store.entities, 'org:acme': { ...store.entities['org:acme']!, name: 'Brix' } }
+  vaultBridge(ctx as never).identityChanged({ ...store, entities }, [rename])
+  expect(summary()).toBeUndefined()
+  await runJobs()
+  expect(summary()).toMatch(/Brix/)
+  expect(summary()).not.toMatch(/Acme/)
+})
