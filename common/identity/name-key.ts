@@ -1,4 +1,4 @@
-import { toHiragana } from '../scripts.ts'
+import { toHiragana, UNSPACED } from '../scripts.ts'
 
 export const HONORIFICS = 'さん|さま|様|ちゃん|くん|氏|先生'
 /** Only as they are written: Christian's クリスチャン ends like ちゃん once its katakana is folded. */
@@ -9,6 +9,9 @@ const LATIN_LETTERS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø
 /** How people write these without their key. */
 const TWO_LETTERS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' }
 const JAPANESE_LETTER = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]`
+const HAN_END = /\p{Script=Han}$/u
+const LEGAL_FORM = String.raw`(?:(?:株式|有限|合同|合資|合名)会社|\((?:株|有|同|資|名)\))`
+const LEGAL_FORMS = new RegExp(String.raw`^${LEGAL_FORM}\s*(?=\S)|(?<=\S)\s*${LEGAL_FORM}$`, 'g')
 const SPACE_IN_JAPANESE = new RegExp(`(${JAPANESE_LETTER})[\\s・]+(?=${JAPANESE_LETTER})`, 'gu')
 
 const MOST_CACHED = 20_000
@@ -40,6 +43,25 @@ export function nameWords(name: string): string[] {
 /** As a contact is called: without the honorific of its mention. */
 export function withoutHonorific(name: string): string {
   return name.trim().replace(HONORIFIC, '')
+}
+
+/** Which end of a known name a shorter one is. Japanese names are often written without a space. */
+export function endOfName(knownName: string, shortName: string): 'start' | 'end' | null {
+  const [known, part] = [nameWords(knownName).join(' '), nameWords(shortName).join(' ')]
+  if (known.includes(' ')) {
+    if (known.startsWith(`${part} `)) return 'start'
+    return known.endsWith(` ${part}`) ? 'end' : null
+  }
+  const restLength = known.length - part.length
+  if (!UNSPACED.test(part) || restLength < 1 || restLength > 3) return null
+  // 森 isn't short for 森田健一
+  if (known.startsWith(part) && HAN_END.test(part) && (part.length > 1 || restLength < 3)) return 'start'
+  return part.length > 1 && known.endsWith(part) && HAN_END.test(known.slice(0, restLength)) ? 'end' : null
+}
+
+/** あおぞら for 株式会社あおぞら, あおぞら株式会社 and あおぞら㈱: people leave it out, or don't know at which end it is. */
+export function withoutLegalForm(company: string): string {
+  return company.normalize('NFKC').trim().replace(LEGAL_FORMS, '')
 }
 
 function joinJapanese(folded: string): string {

@@ -189,6 +189,34 @@ describe('merging', () => {
   })
 })
 
+test.each([
+  [
+    'org',
+    'ヤマト工業',
+    ['ヤマト工業株式会社', '株式会社ヤマト工業', 'ヤマト工業㈱', '（株）ヤマト工業'],
+    ['ヤマト', 'ヤマト運輸株式会社'],
+  ],
+  ['person', '伊藤', ['伊藤健一'], ['伊藤忠太郎丸', '佐伊藤']],
+  ['person', '伊藤健一', ['伊藤'], ['健一', '伊藤健二', '伊']],
+  ['person', '田中さん', ['田中太郎', '田中 花子'], ['中田太郎']],
+  // too many to ask about
+  ['person', '佐藤', [], ['佐藤一', '佐藤二', '佐藤三', '佐藤四']],
+] as const)('the %s "%s" may be %j, but not %j', (kind, name, same, others) => {
+  const store = applyVaultOps(
+    emptyVaultStore(),
+    [name, ...same, ...others].map(each => ({ op: 'upsertEntity', kind, name: each }) as const),
+    by(),
+  )
+  const offered = (asked: string) => {
+    const own = Object.values(store.entities).find(entity => entity.name === asked)!
+    return mergeCandidates(store, asked, kind, { excludeEntityId: own.id }).map(
+      ({ intoId }) => store.entities[intoId]!.name,
+    )
+  }
+  expect(offered(name).sort()).toEqual([...same].sort())
+  for (const each of same) expect(offered(each)).toContain(name)
+})
+
 test('duplicates are found by nickname and by leading words, and weighed by employer', () => {
   const store = storeOf(
     worksAt('Kate', 'Acme'),

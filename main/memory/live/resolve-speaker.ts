@@ -1,5 +1,5 @@
 import { mergeCandidates } from '../../../common/identity/merge-candidates.ts'
-import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { endOfName, normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { SpeakerQuestion, SpeakerResolution } from '../../../common/memory/live.ts'
 import type { MemoryContext } from '../context/context.ts'
@@ -8,7 +8,7 @@ import { metBefore } from '../rows/meetings.ts'
 import { nameTombstone } from '../rows/tombstones.ts'
 import { candidateVerdict, scoreCandidates } from '../search/names/candidates.ts'
 import { candidateEvidence } from '../search/names/role-line.ts'
-import { endOfName, withoutTitle } from '../search/names/short-names.ts'
+import { withoutTitle } from '../search/names/short-names.ts'
 
 /** The contacts whom a name typed for a speaker may mean, best first. */
 export function resolveSpeaker(

@@ -1,4 +1,4 @@
-import { nameWords, normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey, withoutLegalForm } from '../../../common/identity/name-key.ts'
 import {
   SELF_ID,
   type VaultEntity,
@@ -55,16 +55,30 @@ export function startsWithName(name: string, start: string): boolean {
   return `${nameWords(name).join(' ')} `.startsWith(`${nameWords(start).join(' ')} `)
 }
 
-/** "Harbor" for "Harbor Logistics", when it can be no other organisation or project. */
+/** 株式会社あおぞら is called あおぞら and あおぞら㈱, but isn't 有限会社あおぞら. */
+function isSameCompany(a: string, b: string): boolean {
+  const [bare, other] = [a, b].map(name => normalizeNameKey(withoutLegalForm(name))) as [string, string]
+  const [form, otherForm] = [a, b].map(
+    name => /[株有同資名]/.exec(normalizeNameKey(name).replace(bare, ''))?.[0],
+  )
+  return bare === other && (!form || !otherForm || form === otherForm)
+}
+
+/** "Harbor" for "Harbor Logistics" and あおぞら for 株式会社あおぞら, when it can be no other organisation or project. */
 export function organisationCalled(db: MemoryDb, written: string): EntityRow | undefined {
   const key = normalizeNameKey(written)
-  if (key.length < 3) return
+  const bare = normalizeNameKey(withoutLegalForm(written))
+  if (!bare) return
   const fitting = db
     .all<EntityRow>(
-      `SELECT * FROM entity_index WHERE kind IN ('org', 'project') AND NOT archived AND instr(name_key, ?) = 1`,
-      key,
+      `SELECT * FROM entity_index WHERE kind IN ('org', 'project') AND NOT archived AND instr(name_key, ?)`,
+      bare,
     )
-    .filter(({ name }) => startsWithName(name, written))
+    .filter(
+      ({ kind, name }) =>
+        (kind === 'org' && isSameCompany(name, written)) ||
+        (key.length >= 3 && startsWithName(name, written)),
+    )
   const orgs = fitting.filter(({ kind }) => kind === 'org')
   const [only, another] = orgs.length > 0 ? orgs : fitting
   return another ? undefined : only

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openTestMemory } from '../../../../tests/support/memory.ts'
+import { organisationCalled } from '../../rows/entities.ts'
 import { searchDetailed } from '../search.ts'
 import { resolveQueryEntities } from './query-entities.ts'
 
@@ -11,7 +12,9 @@ await ctx.identity.applyOps([
   ...['Yumiko Nakamura', 'Lena Quist', 'Dean Quist-Meyer'].map(
     name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
   ),
-  { op: 'upsertEntity', kind: 'org', name: '株式会社中村工業' },
+  ...['株式会社ヤマト工業', 'あおぞら㈱', 'Norvale Ltd'].map(
+    name => ({ op: 'upsertEntity', kind: 'org', name }) as const,
+  ),
 ])
 
 test.each([
@@ -27,6 +30,8 @@ test.each([
   ['When did I last meet Ms. Nakamura?', ['Yumiko Nakamura']],
   ['what does nakamura-san think', ['Yumiko Nakamura']],
   ['What did Dr Quist say?', ['Lena Quist']],
+  ['ヤマト工業の中村さんは何と？', ['中村由美子', '株式会社ヤマト工業']],
+  ['株式会社あおぞらの見積もり', ['あおぞら㈱']],
   // others, of whom nothing is known
   ['北中村さんは誰？', []],
   ['鈴木一郎さんは誰？', []],
@@ -36,6 +41,19 @@ test.each([
 ])('"%s" names %j', (question, names) => {
   const named = resolveQueryEntities(ctx.db, question, ctx.names())
   expect(named.flatMap(({ candidates }) => candidates.map(({ name }) => name)).sort()).toEqual(names)
+})
+
+test.each([
+  ['ヤマト工業', '株式会社ヤマト工業'],
+  ['ヤマト工業㈱', '株式会社ヤマト工業'],
+  ['あおぞら', 'あおぞら㈱'],
+  ['株式会社あおぞら', 'あおぞら㈱'],
+  ['有限会社あおぞら', undefined],
+  ['ヤマト', undefined],
+  ['Norvale', 'Norvale Ltd'],
+  ['株式会社', undefined],
+])('"%s" is the company %s', (written, company) => {
+  expect(organisationCalled(ctx.db, written)?.name).toBe(company)
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import {
+  endOfName,
   HONORIFICS,
-  nameWords,
   normalizeNameKey,
   withoutHonorific,
 } from '../../../../common/identity/name-key.ts'
@@ -25,7 +25,6 @@ const ADDRESSED = [
   new RegExp(String.raw`(?<!\p{L})(?:${TITLES})\b\.?\s+(\p{L}[\p{L}\p{M}'’-]+)`, 'giu'),
   new RegExp(String.raw`(?<!\p{L})(\p{L}[\p{L}\p{M}'’]+)[ -](?:${ROMANISED_HONORIFICS})(?!\p{L})`, 'giu'),
 ]
-const HAN_END = /\p{Script=Han}$/u
 
 /** "Cole" for "Mr. Cole", "田中" for "田中部長". */
 export function withoutTitle(name: string): string {
@@ -43,20 +42,6 @@ export function addressPattern(name: string, initial: string): RegExp {
     String.raw`(?<!\p{L})(?:${TITLES}|${escapeRegExp(initial)})\.? ${key}(?!-?\p{L})|(?<!\p{Script=Latin})${key}(?:${HONORIFICS}|[ -](?:${ROMANISED_HONORIFICS})(?!\p{L}))`,
     'u',
   )
-}
-
-/** Which end of a known name a shorter one is. Japanese names are often written without a space. */
-export function endOfName(knownName: string, shortName: string): 'start' | 'end' | null {
-  const [known, part] = [nameWords(knownName).join(' '), nameWords(shortName).join(' ')]
-  if (known.includes(' ')) {
-    if (known.startsWith(`${part} `)) return 'start'
-    return known.endsWith(` ${part}`) ? 'end' : null
-  }
-  const restLength = known.length - part.length
-  if (!UNSPACED.test(part) || restLength < 1 || restLength > 3) return null
-  // 森 isn't short for 森田健一
-  if (known.startsWith(part) && HAN_END.test(part) && (part.length > 1 || restLength < 3)) return 'start'
-  return part.length > 1 && known.endsWith(part) && HAN_END.test(known.slice(0, restLength)) ? 'end' : null
 }
 
 /**

@@ -1,4 +1,4 @@
-import { nameWords, normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey, withoutLegalForm } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { QueryEntity } from '../../../../common/memory/search.ts'
 import { distinctValues } from '../../../../common/values.ts'
@@ -53,7 +53,12 @@ export function askedEntities(
       .column(`SELECT name FROM entity_index WHERE kind = 'person' AND id IN ${ID_LIST}`, list)
       .map(firstName)
       .filter(isTelling)
-    const names = distinctValues([...keys, ...first, shared && normalizeNameKey(shared)])
+    const names = distinctValues([
+      ...keys,
+      ...keys.map(withoutLegalForm),
+      ...first,
+      shared && normalizeNameKey(shared),
+    ])
     return { ids, names: names.filter(isSearchableKey) }
   })
 }
