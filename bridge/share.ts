@@ -7,9 +7,9 @@ export const share = {
    * was not made here.
    */
   create: request<[meetingId: string, options?: ShareOptions], ShareInfo>(),
-  /** Publishes it again only if this device's link is still the public one; password, expiry and media stay. */
-  refresh: request<[meetingId: string], void>(),
   get: request<[meetingId: string], ShareInfo | null>(),
+  /** As the backend knows it: the link may have been published or removed on another device. */
+  isPublished: request<[meetingId: string], boolean>(),
   /** Returns the link at once; it opens nothing until `create` has run. A link from elsewhere comes without its key. */
   prepare: request<[meetingId: string], ShareInfo>(),
   /** Ends the link, and returns another one as `prepare` does. */

@@ -30,6 +30,8 @@ export interface ShareInfo {
   password_protected?: boolean
   share_pw?: SharePasswordWrap
   expires_at?: string | null
+  /** Of what was published last: tells whether the meeting says something else by now. */
+  content_hash?: string
 }
 
 /** What the backend stores and serves for a share. */

@@ -2,11 +2,13 @@ import type { AuthService } from '../accounts/auth-service.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import type { AiSubsystem } from '../ai/ai-subsystem.ts'
 import { chatModel } from '../ai/meeting-request.ts'
+import { inBackground } from '../basics/in-background.ts'
 import type { Push } from '../basics/push.ts'
 import { textOf } from '../basics/requests.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { ShareImporter, type ShareImporterDeps } from './import/share-importer.ts'
+import { LinkUpdates } from './links/link-updates.ts'
 import { PendingRevocations } from './links/revocations.ts'
 import { ShareApi } from './links/share-api.ts'
 import { ShareService, type ShareServiceDeps } from './links/share-service.ts'
@@ -30,6 +32,8 @@ export function createSharingSubsystem(deps: SharingDeps) {
   const api = new ShareApi(webBase, backend)
   const onUpdated = (id: string) => deps.sendToMainWindow('sync:updated', { ids: [id] })
   const shares = new ShareService({ ...deps, api, onUpdated })
+  const links = new LinkUpdates({ ...deps, shares })
+  deps.recordings.subscribeMeetingEvents((_, meetingId) => links.meetingChanged(meetingId))
   const revocations = new PendingRevocations(deps.userData, api, account)
   const importer = new ShareImporter({
     ...deps,
@@ -46,8 +50,8 @@ export function createSharingSubsystem(deps: SharingDeps) {
     registerHandlers: handle => {
       handle('share', {
         create: (meetingId, options) => shares.createShare(meetingId, options ?? {}),
-        refresh: meetingId => shares.refreshShare(meetingId),
         get: meetingId => shares.getShare(meetingId),
+        isPublished: meetingId => shares.isPublished(meetingId),
         prepare: meetingId => shares.prepareShare(meetingId),
         remove: meetingId => shares.removeShare(meetingId),
         import: link => importer.importFromUrl(textOf(link)),
@@ -66,13 +70,16 @@ export function createSharingSubsystem(deps: SharingDeps) {
       isStarted = true
       const drain = () => revocations.drainPendingRevocations(account().userId)
       // a meeting deleted offline must not stay public until the next start
-      deps.onPulled(() => void drain())
+      deps.onPulled(() => {
+        void drain()
+        inBackground('share', 'links could not be compared with their meetings', () => links.catchUp())
+      })
       return drain()
     },
     pageLost: () => liveRelay.stop(),
-    quit: () => liveRelay.stop(),
+    quit: () => Promise.all([liveRelay.stop(), links.finish()]),
   }
-  return { ...hooks, revocations, liveRelay }
+  return { ...hooks, links, revocations, liveRelay }
 }
 
 function askWhichPerson({ ai: { gateway }, settings }: SharingDeps, system: string): Promise<string> {

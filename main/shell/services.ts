@@ -167,7 +167,10 @@ export async function createServices(
     getClient: () => accounts.auth.getClient(),
     transcribeBytes: audio => transcriber.transcribeBytes(audio),
     tombstonedAt: meetingId => memory.host.get()?.meetingTombstonedAt(meetingId) ?? null,
-    onOverwritten: (change, meetingId) => memory.host.onMeetingEvent(change, meetingId),
+    onOverwritten: (change, meetingId): void => {
+      memory.host.onMeetingEvent(change, meetingId)
+      sharing.links.meetingChanged(meetingId)
+    },
     revokeShare: (shareId, userId): Promise<void> => sharing.revocations.revokeSoon(shareId, userId),
     syncMemory: async () => (await memory.host.whenOpen())?.sync?.syncNow(),
     notify: sendToMainWindow,

@@ -39,7 +39,6 @@ export async function refreshSummaryAfterChange(
   const failure = withNotes ? 'failures.summary' : 'failures.summaryAfterRename'
   await request(meetingId, 'regenerate', failure)
   if (withNotes) void generateMeetingNotes(meetingId, true)
-  await resultOf(bridge()?.share.refresh(meetingId))
 }
 
 /** The last request of each meeting. They take turns, so that the newest names are written last. */

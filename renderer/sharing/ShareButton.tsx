@@ -28,8 +28,9 @@ const expiryTexts = {
 export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVideo: boolean }) {
   const t = useTranslate()
   const { lang } = useLanguage()
+  const [isOpen, setIsOpen] = useState(false)
   const { share, choices, choose, protect, link, creating, copied, error, prepare, ...actions } =
-    useShareLink(meetingId)
+    useShareLink(meetingId, isOpen)
   const [includeAudio, setIncludeAudio] = useStoredFlag('shareIncludeAudio')
   const [wantsVideo, setIncludeVideo] = useStoredFlag('shareIncludeVideo')
   const [asksToRemove, setAsksToRemove] = useState(false)
@@ -49,7 +50,10 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
       trigger={trigger}
       align="end"
       className={styles.panel}
-      onOpenChange={open => open && void prepare()}
+      onOpenChange={open => {
+        setIsOpen(open)
+        if (open) void prepare()
+      }}
     >
       <h2 className={layout.heading}>{t('review.shareTitle')}</h2>
       <p className={styles.note}>{t('review.shareDesc')}</p>

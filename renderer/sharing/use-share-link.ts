@@ -19,13 +19,18 @@ import {
 const COPIED_MS = 2500
 
 /** The share of one meeting, and what the user is about to make of it. */
-export function useShareLink(meetingId: string) {
+export function useShareLink(meetingId: string, isOpen: boolean) {
   const t = useTranslate()
   const { lang } = useLanguage()
   const key = ['share', 'get', meetingId] as const
   const { data: share = null } = useBridgeQuery(key, pellwyn => pellwyn.share.get(meetingId), {
     refetchOn: ({ sync }, refetch) => [sync.onUpdated(refetch)],
   })
+  const { data: isPublic } = useBridgeQuery(
+    ['share', 'isPublished', meetingId, share?.share_id, share?.shared_at],
+    pellwyn => pellwyn.share.isPublished(meetingId),
+    { enabled: isOpen && share !== null },
+  )
   const [choices, setChoices] = useState(UNCHANGED)
   const [creating, setCreating] = useState(false)
   /** Another device published the link anew, so the one known here opens nothing. */
@@ -93,7 +98,8 @@ export function useShareLink(meetingId: string) {
     setQueryData(key, result.data)
   }
 
-  const isPublished = isPublishedHere(share)
+  // another device may have published or removed it
+  const isPublished = isPublic ?? isPublishedHere(share)
   // one that would only work after the next upload must not be copied by hand
   const link = isPublished && knownLink(share, { ...choices, expiry: null }, Date.now())
   return {

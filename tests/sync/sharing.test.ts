@@ -1,9 +1,12 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
+import { fetchShare } from '../../main/sharing/import/fetch-share.ts'
 import { ShareImporter } from '../../main/sharing/import/share-importer.ts'
+import { LinkUpdates } from '../../main/sharing/links/link-updates.ts'
 import { PendingRevocations } from '../../main/sharing/links/revocations.ts'
 import { ShareApi } from '../../main/sharing/links/share-api.ts'
 import { ShareService } from '../../main/sharing/links/share-service.ts'
+import { shareKeyFromUrl } from '../../main/sharing/links/share-url.ts'
 import { backendWith } from '../support/backend.ts'
 import type { Device } from './device.ts'
 import { backendWithDevices } from './devices.ts'
@@ -18,11 +21,14 @@ function sharingOn(device: Device) {
   const askModel = vi.fn(async (_prompt: string) => '')
   const summaries = { generateSummary: async () => '' }
   const onUpdated = vi.fn()
+  const shares = new ShareService({ ...deps, ownerDisplayName: async () => 'Ann $& Berg', onUpdated })
   return {
     ...device,
+    api,
     askModel,
     onUpdated,
-    shares: new ShareService({ ...deps, ownerDisplayName: async () => 'Ann $& Berg', onUpdated }),
+    shares,
+    updates: () => new LinkUpdates({ ...deps, shares }),
     revocations: new PendingRevocations(userData, api, account.current),
     importer: new ShareImporter({
       ...deps,
@@ -219,6 +225,9 @@ test('a refresh keeps the recording, and publishes no link that was only prepare
   const { audio_url } = await ann.shares.createShare('m1', { includeAudio: true })
   const first = envelope()
   await ann.shares.refreshShare('m1')
+  expect(envelope()).toBe(first)
+  await ann.recordings.updateMeetingTitle('m1', 'New')
+  await ann.shares.refreshShare('m1')
   expect([envelope() === first, (await ann.shares.getShare('m1'))?.audio_url]).toEqual([false, audio_url])
 
   await ann.syncMeetings()
@@ -238,6 +247,42 @@ test('a refresh keeps the recording, and publishes no link that was only prepare
   await expect(ann.shares.createShare('m1')).rejects.toMatchObject({ code: 'other_link' })
   await ann.shares.refreshShare('m1')
   expect(envelope()).toBe(locked)
+})
+
+test('a link follows its meeting, also after a change that came before the last end or from elsewhere', async () => {
+  const { ann, device, router } = await annAndBen()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const { url, share_id } = await ann.shares.createShare('m1')
+  const published = () => fetchShare(ann.api, share_id, shareKeyFromUrl(url))
+  const updates = ann.updates()
+  await ann.recordings.updateMeetingTitle('m1', 'New')
+  updates.meetingChanged('m1')
+  await updates.finish()
+  expect((await published()).title).toBe('New')
+
+  await ann.syncMeetings()
+  const laptop = sharingOn(device('laptop'))
+  await laptop.syncMeetings()
+  expect([await laptop.shares.isPublished('m1'), await ann.shares.isPublished('m1')]).toEqual([true, true])
+  const seen = { speaker_id: 1, text: 'We spoke of Budget.', start: 0, end: 2 }
+  await laptop.recordings.correctTranscript('m1', { seen, correction: { text: 'We spoke.' } })
+  await laptop.syncMeetings()
+  await ann.syncMeetings()
+  const restarted = ann.updates()
+  router.faults.push({ path: '/api/share', status: 503, times: 1 })
+  await restarted.catchUp()
+  expect((await published()).utterances).toMatchObject([{ text: 'We spoke of Budget.' }])
+  await restarted.catchUp()
+  // not at once again
+  expect((await published()).utterances).toMatchObject([{ text: 'We spoke of Budget.' }])
+  await ann.updates().catchUp()
+  expect((await published()).utterances).toMatchObject([{ text: 'We spoke.' }])
+
+  await laptop.shares.removeShare('m1')
+  await ann.recordings.updateMeetingTitle('m1', 'Newer')
+  await ann.updates().catchUp()
+  await expect(published()).rejects.toThrow('not found')
+  expect([await laptop.shares.isPublished('m1'), await ann.shares.isPublished('m1')]).toEqual([false, false])
 })
 
 test('a link is revoked although the device that deletes its meeting never heard of it', async () => {

@@ -7,6 +7,7 @@ import {
   isSealedEnvelope,
   type ShareInfo,
   type ShareOptions,
+  type SharePayload,
 } from '../../../common/share.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveShareMediaKey, keyFromText, newShareKey } from '../../accounts/sealing/key-derivation.ts'
@@ -97,12 +98,23 @@ export class ShareService {
     })
   }
 
+  /** Whether anybody can open the link, or could before it expired, also one that was published elsewhere. */
+  async isPublished(meetingId: string): Promise<boolean> {
+    const info = await this.#deps.recordings.getShareInfo(meetingId)
+    return info !== null && (await this.#publishedCopy(info)) !== 'none'
+  }
+
   /** Brings the published copy up to date with the meeting, and changes nothing about who may open it. */
   refreshShare(meetingId: string): Promise<void> {
     const scope = this.#deps.account()
     return this.#lock.run(meetingId, async () => {
-      const info = await this.#deps.recordings.getShareInfo(meetingId)
-      if (!isPublishedHere(info) || (await this.#publishedCopy(info)) !== 'own') return
+      const { recordings } = this.#deps
+      const info = await recordings.getShareInfo(meetingId)
+      const meeting = isPublishedHere(info) && (await recordings.getMeetingData(meetingId))
+      if (!meeting) return
+      const isSame =
+        info.content_hash === contentHash(buildSharePayload(meeting, info, await this.#ownerName()))
+      if (isSame || (await this.#publishedCopy(info)) !== 'own') return
       await this.#create(scope, meetingId, {
         includeAudio: Boolean(info.audio_url),
         includeVideo: Boolean(info.video_url),
@@ -125,7 +137,7 @@ export class ShareService {
   }
 
   async #create(scope: AccountScope, meetingId: string, options: ShareOptions): Promise<ShareInfo> {
-    const { api, recordings, ownerDisplayName } = this.#deps
+    const { api, recordings } = this.#deps
     const removal = new AbortController()
     this.#uploads.set(meetingId, removal)
     const meeting = await recordings.getMeetingData(meetingId)
@@ -136,10 +148,12 @@ export class ShareService {
     const existing = known && options.replace ? { ...rest, share_id: known.share_id, url: known.url } : known
     const medium = chooseMedium(meeting, options)
     const { info, key, rotates } = await this.#nextShare(existing, options, medium)
-    const ownerName = (await ownerDisplayName().catch(() => null))?.trim() || null
-    const publish = async (share: ShareInfo) => {
+    const ownerName = await this.#ownerName()
+    const publish = async (unpublished: ShareInfo) => {
+      const payload = buildSharePayload(meeting, unpublished, ownerName)
+      const share = { ...unpublished, content_hash: contentHash(payload) }
       const { share_id: id, share_pw: pw, expires_at } = share
-      const enc_payload = await sealJson(key, buildSharePayload(meeting, share, ownerName), aadShare(id))
+      const enc_payload = await sealJson(key, payload, aadShare(id))
       await api.postShareJson(scope, { id, v: 2, enc_payload, pw, expires_at: expires_at ?? undefined })
       try {
         await recordings.saveShareInfo(meetingId, share)
@@ -153,14 +167,18 @@ export class ShareService {
     }
 
     if (rotates) await api.revokeShare(scope, info.share_id)
-    await publish(info)
-    if (!medium) return info
+    const published = await publish(info)
+    if (!medium) return published
     this.#deps.onUpdated(meetingId)
     const signal = AbortSignal.any([scope.signal, removal.signal])
     const uploaded = await this.#uploadMedia({ ...scope, signal }, info, key, medium).catch(error => {
       if (!removal.signal.aborted) throw error
     })
-    return uploaded ? publish({ ...info, ...uploaded }) : info
+    return uploaded ? publish({ ...info, ...uploaded }) : published
+  }
+
+  async #ownerName(): Promise<string | null> {
+    return (await this.#deps.ownerDisplayName().catch(() => null))?.trim() || null
   }
 
   /** Deletes the links from before share keys existed. */
@@ -239,6 +257,10 @@ export class ShareService {
   #withUrl(info: Omit<ShareInfo, 'url'>): ShareInfo {
     return { ...info, url: shareUrlFor(this.#deps.api.base, info) }
   }
+}
+
+function contentHash({ shared_at: _, ...content }: SharePayload): string {
+  return createHash('sha256').update(JSON.stringify(content)).digest('base64url')
 }
 
 function chooseMedium({ audio_path, video_path }: MeetingData, options: ShareOptions): Medium | null {
