@@ -105,13 +105,15 @@ function supersede(decided: Decided, old: ItemRow, by: ItemRow): void {
 }
 
 function endValue({ db }: Decided, old: ItemRow, by: ItemRow, validTo: string): void {
-  const status = isOver(validTo) ? 'superseded' : 'active'
+  const neverHolds = validTo <= (old.valid_from ?? '')
+  const status = neverHolds || isOver(validTo) ? 'superseded' : 'active'
   updateItemRow(db, old.id, { status, validTo, supersededBy: by.id })
 }
 
-/** The day when a value was heard again in a meeting after the ones that changed it: by then it had returned. */
+/** The day when a value was heard again after it had changed, according to later meetings: by then it had returned. */
 function heardAfter({ db, change }: Decided, value: ItemRow): string | undefined {
-  const changedAt = change.evidence.flatMap(({ meetingDate }) => meetingDate ?? []).sort()
+  const told = change.evidence.flatMap(({ meetingDate }) => meetingDate ?? [])
+  const changedAt = distinctValues([...told, change.item?.validFrom]).sort()
   const date = db.scalar<string>(
     `SELECT m.date FROM evidence e JOIN meetings m ON m.id = e.meeting_id
      WHERE e.target_type = 'item' AND e.target_id = ? AND m.date > ? ORDER BY m.date LIMIT 1`,
@@ -126,13 +128,17 @@ function keepNewestValue(decided: Decided, accepted: ItemRow): void {
   if (!isSingleValuedPredicate(accepted.predicate)) return
   const values = decided.db.all<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active'
-     ORDER BY ${VALUE_TIME} DESC, rid DESC`,
+     ORDER BY ${VALUE_TIME} DESC, observed_at DESC, rid DESC`,
     accepted.subject_id,
     idList(likePredicates(accepted.predicate)),
   )
-  const newest = values.find(({ sticky }) => sticky)
+  let newest = values.find(({ sticky }) => sticky)
   if (!newest) return
-  for (const row of values.slice(values.indexOf(newest) + 1)) supersede(decided, row, newest)
+  for (const row of values.slice(values.indexOf(newest) + 1)) {
+    supersede(decided, row, newest)
+    // until a later day, the value before it holds
+    if (row.sticky && (newest.valid_from ?? '') > today()) newest = row
+  }
 }
 
 export function acceptCompleteItem(decided: Decided): void {

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { isSingleValued } from '../../../common/memory/predicates.ts'
 import type { EntityKind, ProposalChange } from '../../../common/memory/proposals.ts'
 import { cardOf } from '../../../tests/support/memory.ts'
-import { type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
 import { relationView } from '../rows/record-views.ts'
 import { decideProposal } from './proposals.ts'
@@ -19,6 +19,15 @@ interface Case {
 
 const works = (from: string, to: string, more = {}) =>
   ['relations', { from, to, type: 'works_at', ...more }] as const
+
+const fee = (subject: string, value: string, more = {}) =>
+  [
+    'Me',
+    `${subject} pays ${value}`,
+    ...fact(subject, 'fee:month', value, { kind: 'price', ...more }),
+  ] as const
+const listed = (list: 'organizations' | 'projects', name: string, more = {}) =>
+  ['Kari Moe', `${name}, yes`, list, { name, ...more }] as const
 
 const CASES: Record<string, Case> = {
   'somebody left for another employer': {
@@ -36,6 +45,61 @@ const CASES: Record<string, Case> = {
       ],
       values: ['Kari Moe role: adviser'],
     },
+  },
+  'a client that is known by its fee and its deadline': {
+    meetings: {
+      1: [fee('Lund Sails', '3,000'), listed('organizations', 'Lund Sails')],
+      2: [
+        ['Me', 'They need it by 4 May', ...fact('Lund Sails', 'deadline:offer', '4 May')],
+        listed('organizations', 'Lund Sails'),
+      ],
+      3: [fee('Lund Sails', '3,400', { known: '3,000' }), listed('organizations', 'Lund Sails')],
+      4: [
+        ['Me', 'They need it by 9 May', ...fact('Lund Sails', 'deadline:offer', '9 May', { known: '4 May' })],
+        listed('organizations', 'Lund Sails'),
+      ],
+      5: [fee('Lund Sails', '3,700'), listed('organizations', 'Lund Sails')],
+    },
+    left: {
+      contacts: ['org Lund Sails', 'person Ada Lovelace', 'person Kari Moe'],
+      values: ['Lund Sails deadline:offer: 9 May', 'Lund Sails fee:month: 3,700'],
+    },
+  },
+  'a client that only another meeting told from a project, by a longer name': {
+    known: { person: ['Petra Kolb'] },
+    meetings: {
+      1: [fee('Vogt', '3,000')],
+      3: [fee('Vogt', '3,400')],
+      5: [['Petra Kolb', 'I work at Vogt Kunststoffe', ...works('Petra Kolb', 'Vogt Kunststoffe')]],
+    },
+    left: {
+      contacts: ['org Vogt Kunststoffe', 'person Ada Lovelace', 'person Petra Kolb'],
+      values: ['Vogt Kunststoffe fee:month: 3,400'],
+    },
+  },
+  'a project that got another name': {
+    known: { project: ['Skarv'] },
+    meetings: {
+      1: [fee('Skarv', '3,000')],
+      3: [fee('Pilot 27', '3,400'), listed('projects', 'Pilot 27', { formerly: 'Skarv' })],
+      5: [fee('Pilot 27', '3,700'), listed('projects', 'Pilot 27')],
+      7: [fee('Pilot 27', '3,900'), listed('projects', 'Pilot 27')],
+    },
+    left: {
+      contacts: ['person Ada Lovelace', 'person Kari Moe', 'project Pilot 27'],
+      values: ['Pilot 27 fee:month: 3,900'],
+    },
+  },
+  'prices that were announced for later days': {
+    known: { org: ['Harbor Foods'] },
+    meetings: {
+      1: [fee('Harbor Foods', '3,000')],
+      2: [fee('Harbor Foods', '3,200')],
+      3: [fee('Harbor Foods', '3,400', { valid_from: '2026-03-05' })],
+      4: [fee('Harbor Foods', '3,800', { valid_from: '2099-09-01' }), fee('Harbor Foods', '3,000')],
+      5: [fee('Harbor Foods', '3,900', { valid_from: '2099-09-01' })],
+    },
+    left: { values: ['Harbor Foods fee:month: 3,400', 'Harbor Foods fee:month: 3,900'] },
   },
 }
 
