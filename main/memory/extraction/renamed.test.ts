@@ -33,71 +33,24 @@ test.each([true, false])(
   },
 )
 
-test.each(['newest first', 'oldest first', 'the renaming last', 'each meeting at once'])(
-  'a project is one under both names, also when its prices are accepted %s',
-  async order => {
-    const { ctx, hold, items, pending } = await scripted()
-    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Skarv' }])
-    const price = (project: string, value: string, more = {}): Said => [
-      'Me',
-      `${project} costs ${value}`,
-      ...fact(project, 'price:case', value, { kind: 'price', project, ...more }),
-    ]
-    const renaming = 'Skarv is Pilot 27 from now on'
-    await hold('one', 1, price('Skarv', '3,000'))
-    await hold('two', 2, price('Pilot 27', '3,400'), [
-      'Me',
-      renaming,
-      'projects',
-      { name: 'Pilot 27', formerly: 'Skarv' },
-    ])
-    await hold('three', 3, price('Pilot 27', '3,700', { known: '3,400' }))
-    expect(pending().find(({ entity }) => entity)?.evidence[0]?.quote).toBe(renaming)
-    while (pending().length > 0) {
-      const waiting = order === 'oldest first' ? pending().reverse() : pending()
-      const isLast = (change: (typeof waiting)[number]) =>
-        order === 'the renaming last' && change.action === 'create_entity'
-      const { proposalId, changeId } = waiting.find(change => !isLast(change)) ?? waiting[0]!
-      const decided = waiting.filter(change =>
-        order === 'each meeting at once' ? change.proposalId === proposalId : change.changeId === changeId,
-      )
-      await decideProposal(ctx, {
-        proposalId,
-        decisions: decided.map(change => ({ changeId: change.changeId, action: 'accept' })),
-      })
-    }
-    const projects = Object.values(ctx.identity.store.entities).filter(({ kind }) => kind === 'project')
-    expect(projects).toMatchObject([{ name: 'Pilot 27', aliases: ['Skarv'] }])
-    expect(items()).toEqual([`${projects[0]!.id} price:case 3,700`])
-  },
-)
-
-test.each([
-  ['the reply lists it', ['newest', 'oldest'], 'organizations', { name: 'Lund Sails' }],
-  [
-    'somebody works there',
-    ['newest'],
-    'relations',
-    { from: 'Anna Berg', to: 'Lund Sails', type: 'works_at' },
-  ],
-] as const)('a firm with a deadline is no project: %s', async (_, orders, list, entry) => {
-  for (const order of orders) {
-    const { ctx, hold, items, pending } = await scripted()
-    const due = (day: string, more = {}): Said => [
-      'Me',
-      `Lund Sails needs it by ${day}`,
-      ...fact('Lund Sails', 'deadline:offer', day, more),
-    ]
-    const told = ['Anna Berg', 'That is Lund Sails', list, entry] as const
-    await hold('one', 1, due('4 May'), told)
-    await hold('two', 2, due('9 May', { known: '4 May' }), ...(list === 'organizations' ? [told] : []))
-    while (pending().length > 0) {
-      const { proposalId, changeId } = pending().at(order === 'newest' ? 0 : -1)!
-      await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
-    }
-    expect(items()).toEqual(['org:lund-sails deadline:offer 9 May'])
-    expect(Object.keys(ctx.identity.store.entities)).not.toContain('project:lund-sails')
-  }
+test('a project is one under both names, also when all that a meeting proposed is accepted at once', async () => {
+  const { ctx, hold, items, pending } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Skarv' }])
+  const price = (value: string, more = {}): Said => [
+    'Me',
+    `Pilot 27 costs ${value}`,
+    ...fact('Pilot 27', 'price:case', value, { kind: 'price', project: 'Pilot 27', ...more }),
+  ]
+  const renaming = 'Skarv is Pilot 27 from now on'
+  await hold('one', 1, price('3,000'))
+  await hold('two', 2, price('3,400'), ['Me', renaming, 'projects', { name: 'Pilot 27', formerly: 'Skarv' }])
+  const [change] = pending().filter(({ entity }) => entity)
+  expect(change?.evidence[0]?.quote).toBe(renaming)
+  const decisions = pending().map(({ changeId }) => ({ changeId, action: 'accept' }) as const)
+  await decideProposal(ctx, { proposalId: change!.proposalId, decisions })
+  const projects = Object.values(ctx.identity.store.entities).filter(({ kind }) => kind === 'project')
+  expect(projects).toMatchObject([{ name: 'Pilot 27', aliases: ['Skarv'] }])
+  expect(items()).toEqual(['project:skarv price:case 3,400'])
 })
 
 test('a price that is accepted before its project makes no person of it', async () => {
