@@ -17,7 +17,16 @@ export function namedSpeakerLabels(roster: Roster, { profile }: VaultStore): str
   return [...Map.groupBy(labels, label => label.toLowerCase()).values()].map(spellings => spellings[0]!)
 }
 
-/** Makes the meeting's attendees exactly its named speakers and the user; unknown ones are created. */
+/** With the linked contacts' ids for labels: a contact may have another name by now. */
+function byContact(roster: Roster, store: VaultStore): Roster {
+  const speakers = roster.speakers?.map(speaker => {
+    const contact = speaker.entityId && resolveEntityId(store, speaker.entityId, 'person')
+    return contact ? { ...speaker, label: contact } : speaker
+  })
+  return { ...roster, speakers }
+}
+
+/** Adds the meeting's named speakers and the user to its attendees, unless the user took them out; unknown ones are created. */
 function attendanceOps(store: VaultStore, meetingId: string, roster: Roster): VaultOp[] {
   const named = namedSpeakerLabels(roster, store).map(name => ({
     name,
@@ -25,6 +34,10 @@ function attendanceOps(store: VaultStore, meetingId: string, roster: Roster): Va
   }))
   const isThere = roster.speakers?.some(speaker => isUserSpeaker(speaker, roster, store.profile))
   const self = isThere && store.entities[SELF_ID] ? SELF_ID : null
+  const people = Object.values(store.entities)
+  const listed = people.filter(({ attendedMeetingIds }) => attendedMeetingIds?.includes(meetingId))
+  const absent = people.filter(({ notAttendedMeetingIds }) => notAttendedMeetingIds?.includes(meetingId))
+  const absentIds = new Set(absent.map(({ id }) => id))
   return [
     ...named
       .filter(({ id }) => !id)
@@ -32,7 +45,11 @@ function attendanceOps(store: VaultStore, meetingId: string, roster: Roster): Va
     {
       op: 'setMeetingAttendance',
       meetingId,
-      attendees: distinctValues([self, ...named.map(({ id, name }) => id ?? name)]),
+      attendees: distinctValues([
+        ...listed.map(({ id }) => id),
+        self,
+        ...named.map(({ id, name }) => id ?? name),
+      ]).filter(id => !absentIds.has(id)),
     },
   ]
 }
@@ -45,8 +62,9 @@ function notSameAsOps(store: VaultStore, labels: readonly string[]): VaultOp[] {
   )
 }
 
-export function groundMeeting(draft: VaultDraft, meetingId: string, roster: Roster, now: string): void {
+export function groundMeeting(draft: VaultDraft, meetingId: string, metadata: Roster, now: string): void {
   const context = { now, source: 'meeting', meetingId }
+  const roster = byContact(metadata, draft.store)
   for (const op of attendanceOps(draft.store, meetingId, roster)) draft.apply(op, context)
   for (const op of notSameAsOps(draft.store, namedSpeakerLabels(roster, draft.store)))
     draft.apply(op, context)

@@ -56,6 +56,26 @@ test('the back-fill writes nothing while a meeting is unreadable, and succeeds o
   expect(await backfill.backfillMissingSpeakersOnce()).toEqual({ added: [] })
 })
 
+test('the back-fill leaves what the user said of who was there, and follows the contacts that speakers are linked to', async () => {
+  const { context, vault, userData } = openTestVault(kickoff)
+  const person = { op: 'upsertEntity', kind: 'person' } as const
+  const meeting = { op: 'setPersonMeetingAttendance', meetingId: 'm1' } as const
+  await vault.applyEdit([
+    ...['Petra Kolb', 'Ben', 'Cy'].map(name => ({ ...person, name })),
+    { ...meeting, person: 'Petra Kolb', attending: true },
+    { ...meeting, person: 'Ben', attending: false },
+    { op: 'renameEntity', entity: 'person:cy', name: 'Cyrus Vale' },
+    { op: 'setAliases', entity: 'person:cy', aliases: [] },
+  ])
+  const { metadata } = (await context.library.getMeetingData('m1'))!
+  metadata.speakers.find(({ label }) => label === 'Cy')!.entityId = 'person:cy'
+  await new SpeakerBackfill(context, userData).backfillMissingSpeakersOnce()
+  const { entities } = await vault.getStore()
+  expect(
+    Object.values(entities).map(({ name, attendedMeetingIds = [] }) => [name, ...attendedMeetingIds]),
+  ).toEqual([['Petra Kolb', 'm1'], ['Ben'], ['Cyrus Vale', 'm1']])
+})
+
 test('a note reaches the one contact who is meant, or asks which one', async () => {
   const { context, vault, replies, prompts } = openTestVault()
   const person = { op: 'upsertEntity', kind: 'person' } as const
