@@ -45,8 +45,12 @@ export function identityOperations(store: VaultStore, entity: VaultEntity, typed
     ),
   ]
   // an untouched field must not split a stored alias that holds a comma
-  if (typed.aliases !== shown.aliases && aliases.join('\n') !== entity.aliases.join('\n'))
-    operations.push({ op: 'setAliases', entity: id, aliases })
+  if (typed.aliases !== shown.aliases && aliases.join('\n') !== entity.aliases.join('\n')) {
+    const operation: VaultOp = { op: 'setAliases', entity: id, aliases }
+    // the new name makes another name of the former one, which must not be replaced unless it was typed too
+    if (id === SELF_ID || aliases.includes(entity.name)) operations.push(operation)
+    else operations.unshift(operation)
+  }
   for (const field of ['role', 'org'] as const) {
     const value = typed[field].trim()
     const keys = JOB_ATTRIBUTES[field]

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { applyVaultOps } from '../../../common/identity/apply-vault-op.ts'
 import { emptyVaultStore, type VaultEntity } from '../../../common/identity/vault-store.ts'
 import { graphSeedPosition } from '../graph/engine-data.ts'
 import { identityFields, identityOperations } from './identity-edit.ts'
@@ -34,6 +35,20 @@ test('the identity form sends only what changed', () => {
     { op: 'setAttribute', entity: entity.id, key: 'org', value: 'Acme' },
   ])
 })
+
+test.each(['Tomo', 'Tomo, Tomoko Sato', 'Tomoko Abe, Tomo'])(
+  'a contact who gets a new name and the other names "%s" at once is still known by the former one',
+  aliases => {
+    const by = { now: '2026-03-10T12:00:00.000Z', source: 'manual' }
+    const add = { op: 'upsertEntity', kind: 'person', name: 'Tomoko Sato' } as const
+    const store = applyVaultOps(emptyVaultStore(), [add], by)
+    const tomoko = store.entities['person:tomoko-sato']!
+    const typed = { ...identityFields(store, tomoko), name: 'Tomoko Abe', aliases }
+    const edited = applyVaultOps(store, identityOperations(store, tomoko, typed), by)
+    expect(edited.entities[tomoko.id]?.name).toBe('Tomoko Abe')
+    expect(edited.entities[tomoko.id]?.aliases).toEqual(expect.arrayContaining(['Tomo', 'Tomoko Sato']))
+  },
+)
 
 test('a node starts where its id puts it', () => {
   expect(graphSeedPosition('a')).toEqual({ x: expect.closeTo(-110.3, 1), y: expect.closeTo(86.2, 1) })
