@@ -6,6 +6,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import { addDays } from '../db/times.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
 import { USER_STATED } from '../edits/stated.ts'
+import { undo } from '../edits/undo.ts'
 import { listProposals } from '../review/proposals.ts'
 import { getItemRow } from '../rows/items.ts'
 import { insertNote } from '../rows/notes.ts'
@@ -109,6 +110,30 @@ test('unlinking concerns the chosen meetings only, and outlasts their indexing',
     db.column(`SELECT meeting_id FROM meeting_entities WHERE entity_id = ? AND role = 'attendee'`, ANN),
   ).toEqual(['edge'])
 })
+
+test.each(['org:acme', 'person:anna'])(
+  '%s, who was only mentioned, stays unlinked until the undo, and has attended nothing then',
+  async entityId => {
+    const { ctx, db, saveMeeting, runJobs } = await withMemories()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Acme' }])
+    saveMeeting({ id: 'talk', lines: [['Ann', 'Anna has left Acme.']] })
+    await runJobs()
+    const links = () =>
+      db.column('SELECT role FROM meeting_entities WHERE entity_id = ? AND meeting_id = ?', entityId, 'talk')
+    expect(links()).toEqual(['mentioned'])
+    const { undoToken } = await deleteEntity(ctx, { entityId, scope: 'unlink_meetings' })
+    ctx.onMeetingEvent('speakersChanged', 'talk')
+    await runJobs()
+    expect(links()).toEqual([])
+    await undo(ctx, { undoToken: undoToken! })
+    await runJobs()
+    expect(links()).toEqual(['mentioned'])
+    expect(ctx.identity.store.entities[entityId]).toMatchObject({
+      attendedMeetingIds: [],
+      notAttendedMeetingIds: [],
+    })
+  },
+)
 
 test('deleting Ann for good leaves Anna alone', async () => {
   const { ctx, db } = await withMemories()
