@@ -4,6 +4,7 @@ import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
+import { getMeetingRow } from './meetings.ts'
 import { createUndo, type UndoRecord, usableToken } from './undo-records.ts'
 import { insertRow } from './write-row.ts'
 
@@ -46,12 +47,16 @@ export function insertAudit(db: MemoryDb, entry: NewAudit): { id: string; undoTo
 
 export function auditView(db: MemoryDb, row: AuditRow): MemoryAuditEntry {
   const after = row.op === 'update_item' && parseJson(row.after_json ?? '')
+  // the meeting may have got its title since
+  const read = row.op === 'extract_meeting' && getMeetingRow(db, row.target_id)
   return {
     id: row.id,
     at: row.at,
     actor: row.actor,
     op: isRecord(after) && after.status === 'completed' ? 'complete_item' : row.op,
-    summary: row.summary,
+    summary: read
+      ? row.summary.replace(/^Read .*(?=: \d+ memories)/s, () => `Read ${read.title}`)
+      : row.summary,
     targetType: row.target_type,
     targetId: row.target_id,
     undoToken: usableToken(db, row.undo_token),

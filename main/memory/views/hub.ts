@@ -5,6 +5,7 @@ import { distinctValues } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, ProposalRow } from '../db/row-types.ts'
 import { addDays, newestFirst, nowIso } from '../db/times.ts'
+import { proposalTitle } from '../review/proposal-for-review.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { AWAITS_REVIEW, pendingProposalCount, proposalView } from '../rows/proposals.ts'
@@ -22,7 +23,11 @@ export function hubBlocks(ctx: ReadContext): Omit<MemoryHub, 'recentResearch' | 
   return {
     awaitingConfirmation: {
       total: pendingProposalCount(ctx.db),
-      top: newest.map(row => ({ ...proposalView(row), entityId: reviewPageOf(ctx.db, entitiesOf(row)) })),
+      top: newest.map(row => ({
+        ...proposalView(row),
+        title: proposalTitle(ctx.db, row),
+        entityId: reviewPageOf(ctx.db, entitiesOf(row)),
+      })),
     },
     commitments: hubCommitments(ctx),
     recentProjectChanges: hubProjectChanges(ctx),

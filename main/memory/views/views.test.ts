@@ -15,6 +15,7 @@ import { hubBlocks } from './hub.ts'
 import { buildProjectDetail } from './project-page.ts'
 import { meetingProjects, projectList } from './projects.ts'
 import { buildEntityTimeline } from './timeline.ts'
+import { pendingProposalsOf } from './waiting-proposals.ts'
 
 const [ANN, BOB, SELF, HARBOUR] = ['person:ann', 'person:bob', 'person:self', 'project:harbour']
 const daysAgo = (days: number) => addDays(TEST_NOW, -days)
@@ -189,6 +190,40 @@ test('a promise stands on the page that the hub opens, however old and whoever m
   ])
   for (const { id, pageId } of top)
     expect(entityPage(ctx.readCtx(), pageId, [])?.commitments.map(each => each.id)).toContain(id)
+})
+
+test('what waits and what was read name the meeting by its present title', async () => {
+  const { ctx, db } = await world()
+  const link = {
+    action: 'link_meeting_project',
+    meetingId: 'second',
+    projectId: HARBOUR,
+    decision: 'pending',
+  }
+  for (const [title, summary] of [
+    ['Updates from Hello Jonas', 'Link "Hello Jonas" to Harbour'],
+    ['「こんにちは」からの更新', '「こんにちは」をHarbourに紐付け'],
+  ] as const)
+    insertProposal(db, {
+      source: 'meeting',
+      sourceRef: 'second',
+      title,
+      changes: [{ ...link, changeId: title, summary } as ProposalChange],
+    })
+  const read = { actor: 'extraction', op: 'extract_meeting', targetType: 'meeting_link' }
+  insertAudit(db, { ...read, targetId: 'second', summary: 'Read Hello: Jonas: 2 memories, 0 for review' })
+  db.run(`UPDATE meetings SET title = 'The pier' WHERE id = 'second'`)
+  const { awaitingConfirmation, recentProjectChanges } = hubBlocks(ctx.readCtx())
+  const titles = ['Updates from The pier', '「The pier」からの更新']
+  expect(awaitingConfirmation.top.map(({ title }) => title).sort()).toEqual(titles)
+  const shown = pendingProposalsOf(ctx.readCtx(), HARBOUR)
+  expect(shown.map(({ title, changes }) => [title, changes[0]?.summary]).sort()).toEqual([
+    [titles[0], 'Link "The pier" to Harbour'],
+    [titles[1], '「The pier」をHarbourに紐付け'],
+  ])
+  expect(recentProjectChanges.map(({ summary }) => summary)).toContain(
+    'Read The pier: 2 memories, 0 for review',
+  )
 })
 
 test('recent changes say what was done, and offer to take back a deletion too', async () => {
