@@ -7,6 +7,7 @@ import type {
   MemoryLanguage,
   MemoryRelation,
 } from '../../../common/memory/records.ts'
+import { lastDayOf } from '../../../common/memory/validity.ts'
 import { labelIn } from '../../../common/speakers/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, RelationRow } from '../db/row-types.ts'
@@ -25,8 +26,7 @@ export function commitmentStateOf(
   if (status === 'cancelled' || status === 'retracted' || status === 'superseded') return 'cancelled'
   if (likelyDone && status === 'active') return 'likely_done'
   if (!due || !/^\d{4}-\d{2}(?:-\d{2})?$/.test(due)) return 'open'
-  // A month alone is due on the last day that every month has.
-  return (due.length === 7 ? `${due}-28` : due) < today() ? 'overdue' : 'open'
+  return lastDayOf(due) < today() ? 'overdue' : 'open'
 }
 
 /** What an item says, without its name, its history and its state. */

@@ -18,8 +18,8 @@ const proposalOf = (...changes: Array<Partial<ProposalChange>>) =>
   }) as const
 
 test.each([
-  ['2024-03', '2024-03-28', 'open'],
-  ['2024-03', '2024-03-29', 'overdue'],
+  ['2024-03', '2024-03-31', 'open'],
+  ['2024-03', '2024-04-01', 'overdue'],
   ['2024-03-15', '2024-03-15', 'open'],
   ['2024-03-15', '2024-03-16', 'overdue'],
   ['1 week', '2030-01-01', 'open'],
