@@ -418,7 +418,7 @@ test('Japanese: full-width signs open the menus, and stay signs where nobody cho
   await compose('次回')
   await poll(texts).toContainEqual(
     expect.stringMatching(
-      /^明日@\[person:[^|]+\|田中 美咲\] と「「港へ\n\n・引用\n\nジョン・スミス\n\n- \[ \] 見積もり\n\n# 次回$/,
+      /^明日@\[person:[^|]+\|田中 美咲\]と「「港へ\n\n・引用\n\nジョン・スミス\n\n- \[ \] 見積もり\n\n# 次回$/,
     ),
   )
 })

@@ -3,6 +3,7 @@ import { searchKey, searchText } from '../../../common/identity/name-key.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { NoteSummary } from '../../../common/memory/notes.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
+import { UNSPACED } from '../../../common/scripts.ts'
 import type { UiLanguage } from '../../../common/text-lookup.ts'
 import type { Translate } from '../../texts/language.tsx'
 import { formatShortDate } from '../../texts/short-date.ts'
@@ -80,11 +81,14 @@ function tokenItem(
   attrs: NoteTokenAttributes & { label: string },
   hint?: string | null,
 ): SuggestionItem {
-  const content = [
-    { type: 'noteToken', attrs },
-    { type: 'text', text: ' ' },
-  ]
-  return { key: attrs.id, label: attrs.label, hint, group, insert: chain => chain.insertContent(content) }
+  const token = { type: 'noteToken', attrs }
+  const insert: SuggestionItem['insert'] = chain =>
+    chain.command(({ tr, commands }) => {
+      const written = [tr.selection.$from.parent, tr.doc].map(node => node.textContent.trim()).find(Boolean)
+      const isSpaced = !UNSPACED.test(written ?? attrs.label)
+      return commands.insertContent(isSpaced ? [token, { type: 'text', text: ' ' }] : token)
+    })
+  return { key: attrs.id, label: attrs.label, hint, group, insert }
 }
 
 function matchesQuery(query: string, ...candidates: string[]): boolean {
