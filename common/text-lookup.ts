@@ -25,7 +25,7 @@ export function findText(dictionary: TextDictionary | undefined, key: string): s
 }
 
 /** An English count and its noun, unless a verb follows, which would have to change too. */
-const COUNTED = /(?:\ball )?\{(\w+)\} ([A-Za-z]{2,}s)\b(?! (?:are|were|have|need|share|that)\b)/g
+const COUNTED = /(?:\ball )?\{(\w+)\} ([A-Za-z]{2,}s|people)\b(?! (?:are|were|have|need|share|that)\b)/g
 
 /**
  * Fills each {name} that the params hold; without params the text stays as it is, braces included. "{n} meetings"
@@ -35,7 +35,10 @@ export function interpolate(text: string, params?: TextParams): string {
   if (!params) return text
   const inNumber = text.replace(COUNTED, (counted, name: string, nouns: string) =>
     Object.hasOwn(params, name) && params[name] === 1
-      ? `{${name}} ${nouns.replace(/(?:(?<=i)es|s)$/, '').replace(/i$/, 'y')}`
+      ? `{${name}} ${nouns
+          .replace(/^people$/, 'person')
+          .replace(/(?:(?<=i)es|s)$/, '')
+          .replace(/i$/, 'y')}`
       : counted,
   )
   return inNumber.replace(/\{([A-Za-z0-9_]+)\}/g, (placeholder, name: string) =>

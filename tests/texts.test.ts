@@ -27,6 +27,7 @@ test.each([
 test.each([
   ['{memories} memories, {n} for review', '1 memory, 1 for review'],
   ['Searched all {n} meetings, {name} was there', 'Searched 1 meeting, 1 was there'],
+  ['{n} people, {other} people', '1 person, 11 people'],
   ['{n} changes saved. About {n} days.', '1 change saved. About 1 day.'],
   ['{n} meetings need names, {other} meetings', '1 meetings need names, 11 meetings'],
 ])('"%s" reads well for one', (text, filled) => {

@@ -1,6 +1,6 @@
 import { stripMarkdown } from '../../common/notes/note-text.ts'
 
-const GIST_HEADING = /^(tl;?dr|overview|summary|要約|概要)$/i
+const GIST_HEADING = /^(tl;?dr|overview|summary|要約|概要|要点)$/i
 const FOLLOW_UP_HEADING =
   /^(action items?|next steps?|follow[ -]?ups?|to ?dos?|アクションアイテム|次のステップ|宿題)$/i
 const LIST_ITEM = /^\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?(.*)$/

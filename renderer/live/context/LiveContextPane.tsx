@@ -11,6 +11,7 @@ import layout from '../../kit/layout.module.css'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { useShortDate } from '../../memory/display/Links.tsx'
 import { MemorySection, MutedNote } from '../../memory/display/Sections.tsx'
+import { shownName } from '../../speakers/shown-name.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { shownTitle } from '../../texts/shown-title.ts'
 import styles from './LiveContextPane.module.css'
@@ -95,7 +96,7 @@ function RelatedPassages({ passages }: { passages: HistoryPassage[] }) {
           <Chip onClick={() => setPreview(passage)}>
             {dotted(passage.key, shownTitle(passage.meetingTitle), shortDate(passage.meetingDate))}
           </Chip>
-          <p className={styles.passage}>{passage.text}</p>
+          <p className={styles.passage}>{shownName(passage.text)}</p>
         </div>
       ))}
       {preview && <PassagePreview source={passageCitation(preview)} onClose={() => setPreview(null)} />}

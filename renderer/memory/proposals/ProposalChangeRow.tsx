@@ -81,7 +81,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
         )}
         {change.evidence.slice(0, 2).map(({ quote, meetingId, meetingDate }, i) => (
           <p key={i} className={styles.quote}>
-            “{quote}”
+            {lang === 'ja' ? `「${quote}」` : `“${quote}”`}
             {meetingId && (
               <span className={layout.meta}>
                 {t('memory.common.fromMeeting', { date: shortDate(meetingDate) })}

@@ -35,6 +35,8 @@ export const e2ee = {
   migrating: 'Encrypting your meetings… {done}/{total}',
   migrationFailed:
     '{n} meetings could not be encrypted yet. They are retried on every app launch and will clear automatically once they succeed.',
+  migrationFailed_one:
+    '{n} meeting could not be encrypted yet. It is retried on every app launch and will clear automatically once it succeeds.',
   migrationDone: 'All synced copies of your meetings are end-to-end encrypted.',
   securityTitle: 'Security',
   regenerateRc: 'Regenerate recovery code',

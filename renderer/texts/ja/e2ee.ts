@@ -37,6 +37,8 @@ export const e2ee: typeof English = {
   migrating: '会議を暗号化中… {done}/{total}',
   migrationFailed:
     '{n}件の会議をまだ暗号化できていません。アプリを起動するたびに自動で再試行し、成功するとこの表示は消えます。',
+  migrationFailed_one:
+    '{n}件の会議をまだ暗号化できていません。アプリを起動するたびに自動で再試行し、成功するとこの表示は消えます。',
   migrationDone: '会議の同期用のコピーがすべてエンドツーエンドで暗号化されました。',
   securityTitle: 'セキュリティ',
   regenerateRc: 'リカバリーコードを再発行',

@@ -147,6 +147,7 @@ test("a person's meetings are nobody's whose name only begins alike", async () =
 
 test.each([
   ['It was 4,000 [M1 1:02:05] [M1].', 'It was 4,000 (1:02:05) .'],
+  ['M1で合意しました。', '「Pricing」で合意しました。'],
   ['In M1, he agreed; M9 is a road.', 'In “Pricing”, he agreed; M9 is a road.'],
   ['In M1, Pricing he agreed.', 'In Pricing he agreed.'],
   ['They want the M1 chip. The M1 meeting says so.', 'They want the M1 chip. The “Pricing” meeting says so.'],

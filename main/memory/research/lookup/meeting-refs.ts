@@ -1,4 +1,5 @@
 import type { LookupSource } from '../../../../common/memory/lookup.ts'
+import { JAPANESE } from '../../../../common/scripts.ts'
 import { dayOf } from '../../db/times.ts'
 import { CLOCK, parseClockTime } from './transcript-lines.ts'
 
@@ -77,7 +78,8 @@ export function rewriteLookupCitations(answer: string, refs: MeetingRefs, questi
     const isOther = OTHER_MEANING.test(text.slice(0, at)) && !MEETING_WORD.test(text.slice(at + ref.length))
     if (title === undefined || isOther || new RegExp(`\\b${ref}\\b`).test(question)) return written
     const near = text.slice(Math.max(0, at - title.length - 4), at + written.length + title.length + 16)
-    return near.includes(title) ? '' : `“${title}”${separator}`
+    const quoted = JAPANESE.test(answer) ? `「${title}」` : `“${title}”`
+    return near.includes(title) ? '' : `${quoted}${separator}`
   }
   // bare refs first, as a title that the citations bring in may itself hold an "M1"
   const named = answer.replace(/(?<!\[)\b(M\d+)\b([,、]? *)/g, name)

@@ -1,6 +1,7 @@
 import type { CompanyUsage } from '../../../../common/company/administration.ts'
 import { Card } from '../../../kit/Card.tsx'
 import layout from '../../../kit/layout.module.css'
+import { shownName } from '../../../speakers/shown-name.ts'
 import { useMeetingStore } from '../../../store/meeting-store.ts'
 import { formatShortDate } from '../../../texts/short-date.ts'
 import { shownTitle } from '../../../texts/shown-title.ts'
@@ -90,7 +91,7 @@ function RecentMeetings({ slot }: { slot: OverviewSlots['recent'] }) {
                   {dotted(
                     formatShortDate(date, lang),
                     formatMinutesShort(durationSeconds, lang),
-                    participants.slice(0, 4).join(', '),
+                    participants.slice(0, 4).map(shownName).join(', '),
                   )}
                 </Facts>
                 {gist && <span className={layout.soft}>{gist}</span>}
