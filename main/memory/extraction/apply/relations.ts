@@ -2,7 +2,9 @@ import { likePredicates, relationTargetKind } from '../../../../common/memory/pr
 import type { ProposedRelation } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { lastDayOf } from '../../../../common/memory/validity.ts'
+import type { RelationRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
+import { evidenceForTarget } from '../../rows/evidence.ts'
 import { currentJob } from '../../rows/jobs.ts'
 import { soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { mayBeName } from '../../rules/plausible-names.ts'
@@ -103,6 +105,11 @@ export function jobsToldOnce(run: ApplyRun, { items, relations }: ExtractionRepl
   return [...relations.filter(({ type }) => type !== 'works_at'), ...told]
 }
 
+function isFirstToldHere({ db, meeting }: ApplyRun, job: RelationRow): boolean {
+  const lines = evidenceForTarget(db, 'relation', job.id)
+  return !job.sticky && lines.every(({ meeting_id }) => meeting_id === meeting?.id)
+}
+
 /** What somebody does in a job that is stored; in one that waits for the user, the role waits with it. */
 function applyRole(
   run: ApplyRun,
@@ -113,8 +120,8 @@ function applyRole(
   const { employment, roleToldAt } = currentJob(run.db, personId)
   if (employment?.to_id !== employerId) return
   const beganSince = validFrom && roleToldAt && validFrom >= roleToldAt.slice(0, validFrom.length)
-  // in a meeting, other words for the known role are no other role unless the reply says so
-  if (roleToldAt && run.meeting && !known && !beganSince) return
+  // in a meeting, other words for the known role are no other role, unless the reply says so or the job is new
+  if (roleToldAt && run.meeting && !known && !beganSince && !isFirstToldHere(run, employment)) return
   applyItems(run, [
     {
       ...{ kind: 'fact', epistemic: 'fact', subject: from, predicate: 'role', object: role },
