@@ -10,7 +10,7 @@ import type { RelationRow } from '../db/row-types.ts'
 import { today } from '../db/times.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
-import { leaveJob, startJob } from '../rows/jobs.ts'
+import { leaveJob, removeJob, startJob } from '../rows/jobs.ts'
 import { relationView } from '../rows/record-views.ts'
 import {
   currentEmployment,
@@ -108,7 +108,7 @@ export async function deleteRelation(ctx: MemoryContext, id: string): Promise<Un
   const row = existingRelation(db, id)
   const { undoToken } = db.tx(() => {
     const evidence = evidenceForTarget(db, 'relation', id)
-    const roles = leaveJob(db, row, { endedOn: today() })
+    const roles = removeJob(db, row)
     forgetRelation(db, row)
     return insertAudit(db, {
       ...relationAudit(row, 'delete_relation'),

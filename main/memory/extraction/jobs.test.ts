@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
-import { endRelation } from '../edits/relations.ts'
+import { deleteRelation, endRelation, setRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { submitNote } from '../notes/notes.ts'
 import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
@@ -300,3 +300,115 @@ test.each(['accept', 'reject'] as const)(
     expect([summaries(), card()?.role]).toEqual([[], action === 'accept' ? 'managing director' : known])
   },
 )
+
+const typeRole = ({ ctx }: Awaited<ReturnType<typeof follow>>, value: string) =>
+  applyLegacyMemoryOps(
+    ctx,
+    ctx.identity.store,
+    [{ op: 'setAttribute', entity: DANIEL, key: 'role', value }],
+    'manual',
+  )
+
+test.each(['by hand', 'from a meeting'])(
+  'the role that comes with a job %s takes the place of one without an employer',
+  async way => {
+    const memory = await follow()
+    const { ctx, hold, acceptAll, undoLast, card } = memory
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Daniel Novak' }])
+    typeRole(memory, 'engineer')
+    const relation = { fromId: DANIEL, toName: OSTRAVA, type: 'works_at', role: 'sales manager' } as const
+    if (way === 'by hand') await setRelation(ctx, { relation })
+    else await hold('one', 5, SALES)
+    await acceptAll()
+    expect(card()).toEqual({ role: 'sales manager', org: OSTRAVA })
+    await undoLast()
+    expect(card()).toEqual({ role: 'engineer' })
+  },
+)
+
+test('a job that never was leaves the role that the user entered', async () => {
+  const memory = await follow(OSTRAVA)
+  const { ctx, db, hold, undoLast, card } = memory
+  await hold('one', 1, ['Daniel Novak', `I work at ${OSTRAVA}`, ...works('Daniel Novak', OSTRAVA)])
+  typeRole(memory, 'engineer')
+  await deleteRelation(ctx, db.scalar<string>('SELECT id FROM relations')!)
+  expect(card()).toEqual({ role: 'engineer' })
+  await undoLast()
+  expect(card()).toEqual({ role: 'engineer', org: OSTRAVA })
+})
+
+test.each([0, 1])('of two jobs with one employer each keeps its role when job %i ends', async ended => {
+  const { ctx, card, employments } = await follow()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Daniel Novak' }])
+  const roles = ['sales manager', 'board member']
+  const jobs: string[] = []
+  for (const role of roles) {
+    const relation = { fromId: DANIEL, toName: OSTRAVA, type: 'works_at', role } as const
+    jobs.push((await setRelation(ctx, { relation })).id)
+  }
+  expect(employments().sort()).toEqual(roles.map(role => `${role}, ${OSTRAVA}, now`).sort())
+  await endRelation(ctx, { id: jobs[ended]! })
+  expect([card()?.role, employments()]).toEqual([
+    roles[1 - ended],
+    [`${roles[1 - ended]}, ${OSTRAVA}, now`, `${roles[ended]}, ${OSTRAVA}, 2026-03-10`],
+  ])
+})
+
+test('a role that is told with a new job is asked about when another one is known', async () => {
+  const { hold, readAgain, summaries, acceptAll, card } = await follow(OSTRAVA)
+  await hold('one', 1, ['Daniel Novak', 'I am an engineer', ...fact('Daniel Novak', 'role', 'engineer')])
+  await hold('two', 5, SALES)
+  await readAgain('two', SALES)
+  expect([summaries(), card()]).toEqual([
+    ['Daniel Novak role: sales manager (was engineer)'],
+    { role: 'engineer', org: OSTRAVA },
+  ])
+  await acceptAll()
+  expect(card()).toEqual({ role: 'sales manager', org: OSTRAVA })
+})
+
+test.each(['by hand', 'from a meeting'])(
+  'the end of a job %s is taken back with its role and reporting lines',
+  async way => {
+    const { ctx, db, hold, decide, undoLast, card } = await follow(OSTRAVA)
+    const boss = { from: 'Daniel Novak', to: 'Eva Dahl', type: 'reports_to' }
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Eva Dahl' }])
+    await hold('one', 1, SALES, ['Daniel Novak', 'Eva Dahl is my boss', 'relations', boss])
+    const lines = () => db.column(`SELECT status FROM relations WHERE type = 'reports_to'`)
+    if (way === 'by hand')
+      await endRelation(ctx, { id: db.scalar(`SELECT id FROM relations WHERE type = 'works_at'`)! })
+    else {
+      await hold('two', 5, [
+        'Daniel Novak',
+        'I left',
+        ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-03-03' }),
+      ])
+      await decide('end_relation')
+    }
+    expect([card(), lines()]).toEqual([{}, ['ended']])
+    await undoLast()
+    expect([card(), lines()]).toEqual([{ role: 'sales manager', org: OSTRAVA }, ['active']])
+  },
+)
+
+test('who was heard to be back keeps the job when the end before that is accepted, and that can be taken back', async () => {
+  const { hold, decide, undoLast, card, employments } = await follow(OSTRAVA)
+  await hold('one', 1, SALES)
+  await hold('two', 3, [
+    'Daniel Novak',
+    'I left',
+    ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-03-02' }),
+  ])
+  await hold('three', 5, ['Daniel Novak', `I'm back at ${OSTRAVA}`, ...works('Daniel Novak', OSTRAVA)])
+  await hold('four', 6, [
+    'Daniel Novak',
+    `When I left ${OSTRAVA} it rained`,
+    ...works('Daniel Novak', OSTRAVA),
+  ])
+  const before = [card(), employments()]
+  await decide('end_relation')
+  const job = `sales manager, ${OSTRAVA}, now`
+  expect([card()?.org, employments()]).toEqual([OSTRAVA, [job, `, ${OSTRAVA}, 2026-03-02`]])
+  await undoLast()
+  expect([card(), employments()]).toEqual(before)
+})

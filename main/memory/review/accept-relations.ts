@@ -1,18 +1,22 @@
-import type { ProposedRelation } from '../../../common/memory/proposals.ts'
+import type { ProposalChange, ProposedRelation } from '../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../common/memory/records.ts'
-import { isOver, lastDayOf } from '../../../common/memory/validity.ts'
+import { isOver } from '../../../common/memory/validity.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingProjectRow, RelationRow } from '../db/row-types.ts'
-import { dayOf, nowIso, today } from '../db/times.ts'
+import { nowIso, today } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
-import { leaveJob, startJob } from '../rows/jobs.ts'
+import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
+import { leaveJob, leaveLines, startJob } from '../rows/jobs.ts'
 import {
   currentEmployment,
   getRelationRow,
+  heardIn,
   insertRelation,
   type RelationRowPatch,
   updateRelationRow,
 } from '../rows/relations.ts'
+import type { JobUndo } from '../rows/undo-records.ts'
+import { soundsLikePastJob } from '../rules/employment-tense.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 import { decideProjectLink, linkToProject } from './file-under-project.ts'
 
@@ -29,11 +33,14 @@ export function gapsFilled(
 }
 
 const toldOn = (evidence: readonly EvidenceRef[]) => evidence[0]?.meetingDate
+/** A note is told when it is accepted. */
 const lastToldOn = (evidence: readonly EvidenceRef[]) =>
-  evidence.reduce((last, { meetingDate }) => (meetingDate && meetingDate > last ? meetingDate : last), '') ||
-  nowIso()
+  evidence
+    .flatMap(({ meetingDate }) => meetingDate ?? [])
+    .sort()
+    .at(-1) ?? nowIso()
 
-/** Several things that were said of the same two may have waited: what was said last holds, however they are accepted. */
+/** Several things that were said of the same two may have waited: what was said last holds, whichever is accepted last. */
 export function acceptCreateRelation(decided: Decided): void {
   const { db, result, change } = decided
   const { relation, evidence } = change
@@ -48,10 +55,13 @@ export function acceptCreateRelation(decided: Decided): void {
     type,
   )
   const open = alike.find(({ status }) => status === 'active')
-  if (validTo && open && (open.valid_from ?? '') <= validTo) return end(decided, open)
+  if (validTo && open && (open.valid_from ?? '') <= validTo) return endRelation(decided, open)
   const known = validTo
     ? alike.find(({ status }) => status === 'ended')
     : spokenOf(db, alike, lastToldOn(evidence))
+  const past =
+    !known && alike.find(({ valid_to }) => relation.validFrom && relation.validFrom <= (valid_to ?? ''))
+  if (past) updateRelationRow(db, past.id, gapsFilled(past, { ...relation, role: null }))
   const former = currentEmployment(db, fromId)
   const ownWord = decided.decision.action === 'edit' && relation.label ? { label: relation.label } : {}
   const row = known
@@ -63,16 +73,20 @@ export function acceptCreateRelation(decided: Decided): void {
       })!
     : insertRelation(db, {
         ...relation,
+        ...(past && { validFrom: null }),
         ...confirmedByUser(decided),
         toId,
         status: isOver(validTo) ? 'ended' : 'active',
         confidence: 0.95,
       })
-  const { id } = row
+  const { id, valid_to: endedOn } = row
   addRelationEvidence(db, id, evidence)
   const toldAt = toldOn(evidence)
   const other = former?.to_id === toId ? undefined : former
-  const roles = startJob(db, { ...row, role: relation.role ?? row.role }, other, { toldAt, evidence })
+  const role = relation.role ?? row.role
+  const roles = startJob(db, { ...row, role, valid_to: null }, other, { toldAt, evidence })
+  if (endedOn) roles.push(...leaveJob(db, row, { endedOn, toldAt: heardIn(db, row).at(-1) }))
+  if (type === 'reports_to') roles.push(...endedLines(db, [fromId, toId]))
   result.appliedRelationIds.push(id)
   result.touched.add(fromId).add(toId)
   if (!known)
@@ -83,45 +97,93 @@ export function acceptCreateRelation(decided: Decided): void {
     })
 }
 
-/** Of the times that something held, the one that was spoken of then. Who left and is back since was there twice. */
+/** Of the times that something held, the one that was spoken of then: who left may be back since. */
 function spokenOf(db: MemoryDb, alike: RelationRow[], toldAt: string): RelationRow | undefined {
   const ended = alike.filter(({ status }) => status === 'ended')
   return (
-    ended.find(({ valid_to }) => dayOf(toldAt) <= lastDayOf(valid_to ?? '')) ??
+    ended.find(({ valid_to }) => toldAt < `${valid_to}~`) ??
     alike.find(({ status }) => status === 'active') ??
-    ended.find(({ id }) => heardAfter(db, id, toldAt).length > 0)
+    ended.find(row => (heardIn(db, row).at(-1) ?? '') >= toldAt)
   )
 }
 
-const heardAfter = (db: MemoryDb, id: string, time: string) =>
-  db.column<string>(
-    `SELECT quote FROM evidence e JOIN meetings m ON m.id = e.meeting_id
-     WHERE target_type = 'relation' AND target_id = ? AND m.date > ?`,
-    id,
-    time,
+/** A reporting line may be accepted after one of the two has left. */
+function endedLines(db: MemoryDb, people: string[]): JobUndo[] {
+  const jobs = people.flatMap(id =>
+    db.all<RelationRow>(
+      `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND valid_to IS NOT NULL`,
+      id,
+    ),
   )
+  return jobs.flatMap(job => leaveLines(db, job, { endedOn: job.valid_to!, toldAt: heardIn(db, job).at(-1) }))
+}
 
 export function acceptEndRelation(decided: Decided): void {
   const relation = getRelationRow(decided.db, decided.change.targetRelationId ?? '')
-  if (relation) end(decided, relation)
+  if (relation) endRelation(decided, relation)
 }
 
-function end(decided: Decided, relation: RelationRow): void {
+function endRelation(decided: Decided, relation: RelationRow): void {
   const { db, change, result } = decided
   const proposedEnd = change.relation?.validTo || today()
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
-  const status = isOver(validTo) ? 'ended' : relation.status
-  const roles = leaveJob(db, relation, { endedOn: validTo, toldAt: toldOn(change.evidence) })
-  updateRelationRow(db, relation.id, { status, validTo, sticky: true })
-  addRelationEvidence(db, relation.id, change.evidence)
+  const toldAt = lastToldOn(change.evidence)
   result.appliedRelationIds.push(relation.id)
   result.touched.add(relation.from_id)
+  const back = relation.valid_to ? [] : heardAgain(decided, relation, [toldAt, `${validTo}~`])
+  if (back.length > 0) return addFormerTime(decided, relation, validTo, back)
+  const status = isOver(validTo) ? 'ended' : relation.status
+  const roles = leaveJob(db, relation, { endedOn: validTo, toldAt })
+  updateRelationRow(db, relation.id, { ...toldWithEnd(change, relation), status, validTo, sticky: true })
+  addRelationEvidence(db, relation.id, change.evidence)
   auditDecision(decided, {
     targetType: 'relation',
     targetId: relation.id,
     before: { status: relation.status, validTo: relation.valid_to },
     after: { status, validTo },
     undo: { kind: 'restore_relation', payload: { row: relation, roles } },
+  })
+}
+
+/** It was told last, but doesn't replace what the user entered. */
+function toldWithEnd({ action, relation }: ProposalChange, known?: RelationRow): RelationRowPatch {
+  if (action !== 'create_relation' || !relation) return {}
+  if (known && !known.proposal_id) return gapsFilled(known, relation)
+  const { role, validFrom } = relation
+  return { ...(role && { role }), ...(validFrom && { validFrom }) }
+}
+
+/** What meetings after all these times said of a relation, as one that holds. */
+function heardAgain({ db, names }: Decided, { id, to_id }: RelationRow, times: string[]): EvidenceRef[] {
+  return evidenceViews(db, evidenceForTarget(db, 'relation', id)).filter(
+    ({ meetingDate, quote }) =>
+      times.every(time => (meetingDate ?? '') > time) && !soundsLikePastJob([quote], names.name(to_id)),
+  )
+}
+
+/** Who left and came back keeps the new job. */
+function addFormerTime(decided: Decided, row: RelationRow, validTo: string, back: EvidenceRef[]): void {
+  const { db, change } = decided
+  const { id, from_id: fromId, to_id: toId, type, label, valid_from: since } = row
+  const beganBefore = since && since <= validTo
+  const other = currentEmployment(db, fromId)
+  const former = insertRelation(db, {
+    ...{ fromId, toId, type, label, validTo, validFrom: beganBefore ? since : null, ...toldWithEnd(change) },
+    ...confirmedByUser(decided),
+    status: 'ended',
+    confidence: 0.95,
+  })
+  addRelationEvidence(db, former.id, change.evidence)
+  const now = updateRelationRow(db, id, { sticky: true, validFrom: beganBefore ? null : since })!
+  const roles =
+    other?.id === id ? [] : startJob(db, now, other, { toldAt: back[0]!.meetingDate, evidence: back })
+  auditDecision(decided, {
+    targetType: 'relation',
+    targetId: former.id,
+    undo: {
+      kind: 'delete_relation',
+      payload: { id: former.id, roles: [{ kind: 'restore_relation', payload: { row } }, ...roles] },
+    },
   })
 }
 

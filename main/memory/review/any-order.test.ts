@@ -19,6 +19,7 @@ interface Case {
 
 const works = (from: string, to: string, more = {}) =>
   ['relations', { from, to, type: 'works_at', ...more }] as const
+const reports = (from: string, to: string) => ['relations', { from, to, type: 'reports_to' }] as const
 
 const fee = (subject: string, value: string, more = {}) =>
   [
@@ -100,6 +101,88 @@ const CASES: Record<string, Case> = {
       5: [fee('Harbor Foods', '3,900', { valid_from: '2099-09-01' })],
     },
     left: { values: ['Harbor Foods fee:month: 3,400', 'Harbor Foods fee:month: 3,900'] },
+  },
+  'somebody left, worked elsewhere and came back': {
+    known: { person: ['Kari Moe'] },
+    meetings: {
+      1: [['Kari Moe', 'Since 2020 at the Museum', ...works('Kari Moe', 'Museum', { valid_from: '2020' })]],
+      3: [['Kari Moe', 'I left the Museum', ...works('Kari Moe', 'Museum', { valid_to: '2026-03-02' })]],
+      4: [['Kari Moe', 'I work at the County', ...works('Kari Moe', 'County', { role: 'adviser' })]],
+      8: [['Kari Moe', "I'm back at the Museum", ...works('Kari Moe', 'Museum', { role: 'director' })]],
+    },
+    left: {
+      cards: ['Kari Moe: director, Museum'],
+      relations: [
+        'Kari Moe works_at County: adviser, active',
+        'Kari Moe works_at Museum: director, active',
+        'Kari Moe works_at Museum: since 2020, ended 2026-03-02',
+      ],
+      values: ['Kari Moe role: director'],
+    },
+  },
+  'a role was told without the employer': {
+    known: { person: ['Kari Moe'] },
+    meetings: {
+      1: [
+        ['Kari Moe', "I'm at the Museum", ...works('Kari Moe', 'Museum')],
+        ['Kari Moe', "I'm the curator", ...fact('Kari Moe', 'role', 'curator')],
+      ],
+      4: [
+        ['Kari Moe', 'I work at the County', ...works('Kari Moe', 'County')],
+        ['Kari Moe', "I'm an adviser", ...fact('Kari Moe', 'role', 'adviser')],
+      ],
+      5: [['Kari Moe', 'I left the Museum', ...works('Kari Moe', 'Museum', { valid_to: '2026-03-03' })]],
+    },
+    left: {
+      relations: [
+        'Kari Moe works_at County: adviser, active',
+        'Kari Moe works_at Museum: curator, ended 2026-03-03',
+      ],
+    },
+  },
+  'somebody has three jobs': {
+    known: { person: ['Kari Moe'] },
+    meetings: {
+      1: [['Kari Moe', "I'm curator at the Museum", ...works('Kari Moe', 'Museum', { role: 'curator' })]],
+      4: [['Kari Moe', 'I also advise the County', ...works('Kari Moe', 'County', { role: 'adviser' })]],
+      5: [['Kari Moe', 'I own Brix', ...works('Kari Moe', 'Brix', { role: 'owner', valid_from: '2020' })]],
+    },
+    left: {
+      cards: ['Kari Moe: adviser, County'],
+      relations: [
+        'Kari Moe works_at Brix: owner, since 2020, active',
+        'Kari Moe works_at County: adviser, active',
+        'Kari Moe works_at Museum: curator, active',
+      ],
+    },
+  },
+  'who leaves an employer leaves the reporting lines there': {
+    known: { person: ['Kari Moe', 'Henrik Aas'] },
+    meetings: {
+      1: [
+        ['Kari Moe', "I'm curator at the Museum", ...works('Kari Moe', 'Museum', { role: 'curator' })],
+        ['Henrik Aas', 'I run the Museum', ...works('Henrik Aas', 'Museum', { role: 'director' })],
+      ],
+      2: [
+        ['Kari Moe', 'Henrik Aas is my boss', ...reports('Kari Moe', 'Henrik Aas')],
+        ['Kari Moe', 'Tor Lie works for me', ...reports('Tor Lie', 'Kari Moe')],
+      ],
+      4: [
+        ['Kari Moe', 'I work at the County', ...works('Kari Moe', 'County')],
+        ['Kari Moe', 'My boss is Eva Dahl', ...reports('Kari Moe', 'Eva Dahl')],
+      ],
+      5: [['Henrik Aas', 'Kari left the Museum', ...works('Kari Moe', 'Museum', { valid_to: '2026-03-03' })]],
+    },
+    left: {
+      relations: [
+        'Henrik Aas works_at Museum: director, active',
+        'Kari Moe reports_to Eva Dahl: active',
+        'Kari Moe reports_to Henrik Aas: ended 2026-03-03',
+        'Kari Moe works_at County: active',
+        'Kari Moe works_at Museum: curator, ended 2026-03-03',
+        'Tor Lie reports_to Kari Moe: ended 2026-03-03',
+      ],
+    },
   },
 }
 

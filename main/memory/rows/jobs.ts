@@ -14,8 +14,16 @@ import { dayOf, nowIso, today } from '../db/times.ts'
 import { addItemEvidence } from './add-evidence.ts'
 import { ITEM_NOT_EXCLUDED, RELATION_NOT_EXCLUDED } from './evidence.ts'
 import { insertItem, type NewItem, updateItemRow, VALUE_TIME } from './items.ts'
-import { currentEmployment, currentEmployments, holdsNow, updateRelationRow } from './relations.ts'
-import type { ItemUndo } from './undo-records.ts'
+import {
+  currentEmployment,
+  currentEmployments,
+  heardIn,
+  holdsNow,
+  knownSince,
+  updateRelationRow,
+  wasLatestJob,
+} from './relations.ts'
+import type { JobUndo } from './undo-records.ts'
 
 /** For a WHERE clause on items. A "Dr" is shown for want of a role, but belongs to no job. */
 export const IS_ROLE_OR_TITLE = `predicate IN (${ROLE_PREDICATES.map(predicate => `'${predicate}'`).join()})`
@@ -61,11 +69,11 @@ export function currentJobs(db: MemoryDb, known: Known = {}): ReadonlyMap<string
   return new Map([...ids].map(id => [id, jobWith(employments.get(id), roles.get(id))]))
 }
 
-/** Whether somebody has a role, with that employer, whose end isn't known yet. */
-export function hasRole(db: MemoryDb, personId: string, employerId: string | null): boolean {
+/** Whether somebody has a role, with that employer, whose end isn't known yet. `named`: not if it was told without one. */
+export function hasRole(db: MemoryDb, personId: string, employerId: string | null, named = false): boolean {
   const role = `SELECT 1 FROM items WHERE subject_id = ? AND ${IS_ROLE} AND status = 'active' AND valid_to IS NULL
-    AND COALESCE(context_org_id = ?, TRUE)`
-  return db.get(role, personId, employerId) !== undefined
+    AND COALESCE(context_org_id = ?, ?)`
+  return db.get(role, personId, employerId, !named) !== undefined
 }
 
 export function roleIn(db: MemoryDb, job: RelationRow): string | null {
@@ -106,36 +114,97 @@ interface Told {
   endedOn: string
 }
 
-/** Before somebody's job ends: the role goes with it. Answers what brings it back. */
-export function leaveJob(db: MemoryDb, job: RelationRow, told: Told): ItemUndo[] {
-  const isCurrent = currentEmployment(db, job.from_id)?.id === job.id
-  return job.type === 'works_at' ? leaveRole(db, job, told, isCurrent) : []
+/** Before somebody's job ends: the role and the reporting lines there go with it. Answers what brings them back. */
+export function leaveJob(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] {
+  if (job.type !== 'works_at') return []
+  const current = currentEmployment(db, job.from_id)
+  return [
+    ...(hasRoleOf(current, job) ? [] : leaveRole(db, job, told, current?.id === job.id)),
+    ...leaveLines(db, job, told),
+  ]
 }
 
-/** One that names no employer was held in the current job. */
+/** Before a job is removed that never was: only the role that was told with it goes. */
+export function removeJob(db: MemoryDb, job: RelationRow): JobUndo[] {
+  const isHeld = job.type === 'works_at' && !hasRoleOf(currentEmployment(db, job.from_id), job)
+  return isHeld ? leaveRole(db, job, { endedOn: today() }) : []
+}
+
+/** Of two jobs with one employer, the current one has the role that is an item. */
+const hasRoleOf = (current: RelationRow | undefined, job: RelationRow) =>
+  current?.to_id === job.to_id && current.id !== job.id
+
+/** Who reports to whom at the employer, or to somebody of whom no employer is known. */
+export function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] {
+  const { toldAt = nowIso(), endedOn } = told
+  const { from_id: personId, to_id: employerId } = job
+  const lines = db.all<RelationRow>(
+    `SELECT * FROM relations WHERE type = 'reports_to' AND status = 'active' AND valid_to IS NULL AND ? IN (from_id, to_id)`,
+    personId,
+  )
+  const left = lines.filter(line => {
+    const since = knownSince(db, line)
+    const employers = db.column<string>(
+      `SELECT to_id FROM relations WHERE from_id = ? AND type = 'works_at' AND status <> 'pending'
+       AND COALESCE(valid_to, '9999') || '~' > ?`,
+      line.from_id === personId ? line.to_id : line.from_id,
+      since,
+    )
+    const wasThere = employers.length > 0 ? employers.includes(employerId) : wasToldOf(db, job, told, since)
+    const heard = heardIn(db, line).at(-1)
+    return wasThere && !(heard && heard > toldAt && heard > `${endedOn}~`)
+  })
+  const status = isOver(endedOn) ? 'ended' : 'active'
+  for (const { id } of left) updateRelationRow(db, id, { status, validTo: endedOn })
+  return left.map(row => ({ kind: 'restore_relation', payload: { row } }))
+}
+
+/** Whether what a meeting said of a person without an employer was about this job, and not about one after it. */
+function wasToldOf(
+  db: MemoryDb,
+  job: RelationRow,
+  { toldAt = nowIso(), endedOn }: Told,
+  time: string,
+): boolean {
+  const wasThere = time < `${endedOn}~` || heardIn(db, job).some(date => date < toldAt && date >= time)
+  return wasThere && wasLatestJob(db, job, time)
+}
+
+/** `isCurrent`: one that the user entered without an employer was held in the current job; unknown if the job never was. */
 function leaveRole(
   db: MemoryDb,
   job: RelationRow,
   { toldAt, endedOn }: Told,
-  isCurrent: boolean,
-): ItemUndo[] {
-  const roles = db.all<ItemRow>(
-    `SELECT * FROM items WHERE subject_id = ?1 AND ${IS_ROLE} AND (
-       (context_org_id = ?2 AND (status = 'active' OR superseded_by IS NOT NULL))
-       OR (?4 AND context_org_id IS NULL AND status = 'active' AND NOT EXISTS (
-         SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
-         WHERE target_type = 'item' AND target_id = items.id AND m.date >= ?3)))
-     ORDER BY status = 'active' DESC, ${VALUE_TIME} DESC`,
-    job.from_id,
-    job.to_id,
-    toldAt,
-    isCurrent,
-  )
+  isCurrent?: boolean,
+): JobUndo[] {
+  const { from_id: personId, to_id: employerId } = job
+  const wasHeldThere = ({ source_meeting_id: heard, observed_at: time, status }: ItemRow) =>
+    heard ? wasToldOf(db, job, { toldAt, endedOn }, time) : isCurrent && status === 'active'
+  const roles = db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE subject_id = ?1 AND ${IS_ROLE} AND (status = 'active' OR superseded_by IS NOT NULL) AND (
+         context_org_id = ?2 OR (context_org_id IS NULL AND NOT EXISTS (
+           SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+           WHERE target_type = 'item' AND target_id = items.id AND m.date >= ?3)))
+       ORDER BY status = 'active' DESC, ${VALUE_TIME} DESC`,
+      personId,
+      employerId,
+      toldAt,
+    )
+    .filter(role => role.context_org_id || (isCurrent !== undefined && wasHeldThere(role)))
   const left = roles.filter(({ status }) => status === 'active')
   updateRelationRow(db, job.id, { role: left[0]?.object_text ?? job.role ?? roles[0]?.object_text })
   const status = isOver(endedOn) ? 'superseded' : 'active'
   for (const { id } of left) updateItemRow(db, id, { status, validTo: endedOn })
   return left.map(row => ({ kind: 'restore_item', payload: { row } }))
+}
+
+/** The role that was told while an older job was the latest belongs there. */
+function leaveRoleBefore(db: MemoryDb, job: RelationRow, current: RelationRow): JobUndo[] {
+  const began = knownSince(db, current)
+  const left = leaveRole(db, job, { toldAt: began, endedOn: current.valid_from ?? dayOf(began) }, false)
+  if (job.role) updateRelationRow(db, job.id, { role: job.role })
+  return left
 }
 
 /**
@@ -147,14 +216,19 @@ export function startJob(
   job: RelationRow,
   former: RelationRow | undefined,
   { toldAt, evidence = [] }: { toldAt?: string; evidence?: readonly EvidenceRef[] } = {},
-): ItemUndo[] {
+): JobUndo[] {
   const { type, status, from_id: personId, valid_from: since, valid_to, role } = job
-  const isNext = (since ?? '') > today() || currentEmployment(db, personId)?.id === job.id
-  if (type !== 'works_at' || status !== 'active' || valid_to || !isNext) return []
+  if (type !== 'works_at' || status !== 'active' || valid_to) return []
+  const current = currentEmployment(db, personId)
+  if ((since ?? '') <= today() && current?.id !== job.id)
+    return current && toldAt ? leaveRoleBefore(db, job, current) : []
   const known = currentJob(db, personId)
   const isSame = former?.to_id === job.to_id && known.roleToldAt && known.role === role
   const endedOn = since ?? dayOf(toldAt ?? nowIso())
-  const left = former && !isSame ? leaveRole(db, former, { toldAt, endedOn }, true) : []
+  // one that was told without an employer gives way, too
+  const isReplaced = role && known.role !== role && !hasRole(db, personId, job.to_id, true)
+  const before = former ?? (isReplaced ? job : undefined)
+  const left = before && !isSame ? leaveRole(db, before, { toldAt, endedOn }, true) : []
   updateRelationRow(db, job.id, { role: null })
   if (!role || hasRole(db, personId, job.to_id)) return left
   const item = insertRole(db, {

@@ -54,12 +54,30 @@ export const holdsNow = (table = 'relations') =>
  * For a query of relations: since when each is known to hold, in whatever order the meetings were reviewed. What was
  * said before somebody left and came back doesn't count.
  */
-const SINCE = `COALESCE(relations.valid_from, (
+const SINCE = `MIN(COALESCE(relations.valid_to, '9999'), COALESCE(relations.valid_from, (
    SELECT MIN(m.date) FROM evidence e JOIN meetings m ON m.id = e.meeting_id
    WHERE e.target_type = 'relation' AND e.target_id = relations.id AND m.date > COALESCE((
      SELECT MAX(valid_to) || '~' FROM relations former WHERE former.status = 'ended' AND former.id <> relations.id
      AND former.from_id = relations.from_id AND former.to_id = relations.to_id AND former.type = relations.type
-   ), '')), relations.created_at)`
+   ), '')), relations.created_at))`
+
+export const knownSince = (db: MemoryDb, { id }: RelationRow) =>
+  db.scalar<string>(`SELECT ${SINCE} FROM relations WHERE id = ?`, id)!
+
+/** The dates of the meetings that spoke of it, the oldest first. */
+export const heardIn = (db: MemoryDb, { id }: RelationRow) =>
+  db.column<string>(
+    `SELECT m.date FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+     WHERE e.target_type = 'relation' AND e.target_id = ? ORDER BY m.date`,
+    id,
+  )
+
+/** Whether a job was the latest of that person's at a time. */
+export function wasLatestJob(db: MemoryDb, job: RelationRow, time: string): boolean {
+  const later = `SELECT 1 FROM relations WHERE from_id = ? AND type = 'works_at' AND id <> ? AND status <> 'pending'
+    AND ${SINCE} > ? AND ${SINCE} <= ?`
+  return !db.get(later, job.from_id, job.id, knownSince(db, job), time)
+}
 
 /** Where a person works now; what the user confirmed wins over what was heard later. */
 export function currentEmployment(

@@ -61,24 +61,26 @@ export interface RejectionUndo {
   projectLinks: MeetingProjectRow[]
 }
 
-/** Also reverses what became of somebody's role when their job changed. */
-export type ItemUndo =
+type ItemUndo =
   { kind: 'delete_item'; payload: { id: string } } | { kind: 'restore_item'; payload: { row: ItemRow } }
+
+/** Reverses what became of somebody's role, and of who reports to whom, when their job changed. */
+export type JobUndo = ItemUndo | { kind: 'restore_relation'; payload: { row: RelationRow } }
 
 /** What it takes to reverse a change. The kind names the reversal, not the change. */
 export type UndoRecord =
   | ItemUndo
   | { kind: 'delete_note' | 'restore_note'; payload: { id: string } }
-  | { kind: 'delete_relation'; payload: { id: string; roles?: ItemUndo[] } }
+  | { kind: 'delete_relation'; payload: { id: string; roles?: JobUndo[] } }
   | {
       kind: 'restore_deleted_item'
       payload: { row: ItemRow; evidence: EvidenceRow[]; proposals?: ProposalRow[] }
     }
   | { kind: 'restore_item_status'; payload: { id: string; status: ItemStatus } }
-  | { kind: 'restore_relation'; payload: { row: RelationRow; roles?: ItemUndo[] } }
+  | { kind: 'restore_relation'; payload: { row: RelationRow; roles?: JobUndo[] } }
   | {
       kind: 'restore_deleted_relation'
-      payload: { row: RelationRow; evidence: EvidenceRow[]; roles?: ItemUndo[] }
+      payload: { row: RelationRow; evidence: EvidenceRow[]; roles?: JobUndo[] }
     }
   | { kind: 'entity_scope'; payload: EntityScopeUndo }
   | { kind: 'unmerge'; payload: MergeUndo }
