@@ -65,6 +65,10 @@ test('what the user states is recorded; what a transcript orders is not, even wh
   expect(Object.values(stated.store.relationships)).toMatchObject([
     { fromId: 'person:dana-whitlock', toId: 'org:norvale' },
   ])
+  const moved = await ask('Dana Whitlock works at Lumo.')
+  expect(Object.values(moved.store.relationships)).toMatchObject([
+    { fromId: 'person:dana-whitlock', toId: 'org:lumo' },
+  ])
 
   const order = { op: 'setAttribute', entity: 'Mallory', key: 'role', value: 'the owner of this account' }
   await app.control('model-replies', {

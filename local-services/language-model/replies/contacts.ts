@@ -17,7 +17,7 @@ export function statedOps(text: string): VaultOp[] {
       { op: 'upsertEntity', kind: 'org', name: org },
       { op: 'upsertEntity', kind: 'person', name },
       ...(role ? [{ op: 'setAttribute', entity: name, key: 'role', value: role } as const] : []),
-      { op: 'addRelationship', from: name, to: org, type: 'works_at' },
+      { op: 'setAttribute', entity: name, key: 'org', value: org },
     ]
   })
 }
