@@ -41,7 +41,8 @@ export type VaultOp =
   | { op: 'setEntityArchived'; entity: string; archived: boolean }
   | { op: 'setMeetingExcludedFromVault'; meetingId: string; excluded: boolean }
   | { op: 'setMeetingAttendance'; meetingId: string; attendees: string[] }
-  | { op: 'setPersonMeetingAttendance'; person: string; meetingId: string; attending: boolean }
+  /** Null takes back what was said. An organisation can be kept out of a meeting by its id. */
+  | { op: 'setPersonMeetingAttendance'; person: string; meetingId: string; attending: boolean | null }
   | { op: 'syncPutEntity'; entity: VaultEntity }
   | { op: 'syncRemoveEntity'; entity: string }
   | { op: 'syncPutProfile'; profile?: VaultProfile; excludedMeetingIds: string[] }

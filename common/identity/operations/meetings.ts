@@ -1,7 +1,7 @@
 import { distinctValues, jsonEqual } from '../../values.ts'
 import { resolveEntity, withMember } from '../entities.ts'
 import { compareIds } from '../entity-ids.ts'
-import { resolveEntityId } from '../resolve-entity.ts'
+import { entityById, resolveEntityId } from '../resolve-entity.ts'
 import { applied, type Operation, unchanged } from './outcome.ts'
 
 export const setMeetingExcludedFromVault: Operation<'setMeetingExcludedFromVault'> = (
@@ -46,17 +46,19 @@ export const setMeetingAttendance: Operation<'setMeetingAttendance'> = (
 
 export const setPersonMeetingAttendance: Operation<'setPersonMeetingAttendance'> = (store, op, { now }) => {
   const { meetingId, attending } = op
-  const person = resolveEntity(store, op.person, 'person')
+  const person =
+    resolveEntity(store, op.person, 'person') ?? (attending ? undefined : entityById(store, op.person))
   if (!person) return unchanged(`No person matched "${op.person}"`)
   const prev = {
     attending: person.attendedMeetingIds?.includes(meetingId) ?? false,
     notAttended: person.notAttendedMeetingIds?.includes(meetingId) ?? false,
   }
-  if (prev.attending === attending && prev.notAttended === !attending) {
+  const [there, absent] = [attending === true, attending === false]
+  if (prev.attending === there && prev.notAttended === absent) {
     return unchanged(`${person.name} attendance for ${meetingId} is unchanged`)
   }
-  person.attendedMeetingIds = withMember(person.attendedMeetingIds, meetingId, attending)
-  person.notAttendedMeetingIds = withMember(person.notAttendedMeetingIds, meetingId, !attending)
+  person.attendedMeetingIds = withMember(person.attendedMeetingIds, meetingId, there)
+  person.notAttendedMeetingIds = withMember(person.notAttendedMeetingIds, meetingId, absent)
   person.updatedAt = now
   return applied(
     attending

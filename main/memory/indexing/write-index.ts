@@ -1,3 +1,4 @@
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { MeetingData, MeetingIndexEntry, MeetingSpeaker } from '../../../common/meeting.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingEntityRow, SegmentRow } from '../db/row-types.ts'
@@ -14,7 +15,7 @@ import {
   segmentTokens,
 } from './prepare-index.ts'
 import { finalUtterances, firstPiece, lineIdOf, speakerLabelOf, spokenText } from './segments.ts'
-import { erasedSpeakerIds, meetingPeople } from './speakers.ts'
+import { erasedSpeakerIds, isUnlinked, meetingPeople } from './speakers.ts'
 
 /**
  * Replaces a meeting's segments, links and speakers in one transaction. Without `prepared` they are current, and only
@@ -45,7 +46,7 @@ export function indexMeeting(
     )
     writeSpeakers(db, meetingId, speakers, bySpeaker)
     writeAttendees(db, meetingId, attendees)
-    writeSegments(db, meetingId, prepared.segments, bySpeaker)
+    writeSegments(db, meetingId, prepared.segments, bySpeaker, store)
     db.run(
       'UPDATE meetings SET content_hash = ?1, indexed_hash = ?1, embedded_hash = NULL WHERE id = ?2',
       prepared.hash,
@@ -148,6 +149,7 @@ function writeSegments(
   meetingId: string,
   segments: PreparedSegment[],
   bySpeaker: SpeakerEntities,
+  store: VaultStore,
 ): void {
   const totals = new Map<string, { count: number; firstSec: number }>()
   for (const segment of segments) {
@@ -161,6 +163,7 @@ function writeSegments(
     }
   }
   for (const [id, { count, firstSec }] of totals) {
+    if (isUnlinked(store, id, meetingId)) continue
     db.run(
       `INSERT INTO meeting_entities (meeting_id, entity_id, role, mentions, first_sec, origin)
        VALUES (?, ?, 'mentioned', ?, ?, 'index')

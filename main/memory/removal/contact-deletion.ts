@@ -108,7 +108,13 @@ export async function reverseEntityScope(ctx: MemoryContext, saved: EntityScopeU
   const { db } = ctx
   const { entityId } = saved
   if (saved.kind === 'restore_entity') return showAgain(ctx, entityId)
-  await ctx.identity.applyOps(attendanceOps(entityId, saved.meetingIds, true))
+  // where they were only mentioned, nothing was known of their being there
+  const attended = saved.meetingEntities.flatMap(row => (row.role === 'attendee' ? row.meeting_id : []))
+  const others = saved.meetingIds.filter(id => !attended.includes(id))
+  await ctx.identity.applyOps([
+    ...attendanceOps(entityId, attended, true),
+    ...attendanceOps(entityId, others, null),
+  ])
   db.tx(() => {
     for (const row of saved.meetingEntities)
       if (getMeetingRow(db, row.meeting_id)) insertRow(db, 'meeting_entities', row, 'OR REPLACE')
@@ -128,7 +134,7 @@ function identityOpsFor(entity: string, scope: DeletionScope, meetingIds: string
   return scope === 'unlink_meetings' ? attendanceOps(entity, meetingIds, false) : []
 }
 
-function attendanceOps(person: string, meetingIds: string[], attending: boolean): VaultOp[] {
+function attendanceOps(person: string, meetingIds: string[], attending: boolean | null): VaultOp[] {
   return meetingIds.map(meetingId => ({ op: 'setPersonMeetingAttendance', person, meetingId, attending }))
 }
 
