@@ -8,6 +8,9 @@ import { entityNames } from '../rows/entities.ts'
 import { editWaitingChanges } from '../rows/waiting-changes.ts'
 import { nameKeyWithoutHonorific } from '../search/names/name-variants.ts'
 
+/** The score of a link to a meeting that spoke of a project before it was one. */
+export const SPOKEN_OF = 0
+
 /**
  * On the user's word; a link that was only guessed keeps its score. A "rejected" one keeps later readings from linking
  * the meeting again.
@@ -20,7 +23,7 @@ export function decideProjectLink(
 ): void {
   db.run(
     `INSERT INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, 1, 'user', ?)
-     ON CONFLICT DO UPDATE SET origin = 'user', status = excluded.status`,
+     ON CONFLICT DO UPDATE SET origin = 'user', status = excluded.status, score = IIF(score = ${SPOKEN_OF}, 1, score)`,
     meetingId,
     projectId,
     status,
@@ -41,7 +44,12 @@ export function linkToProject(db: MemoryDb, meetingId: string, projectId: string
 export function fileUnderProject(db: MemoryDb, projectId: string, said: readonly EvidenceRef[] = []): void {
   const evidence = [...said, ...rememberedLines(db, projectId)]
   for (const meetingId of distinctValues(evidence.map(line => line.meetingId))) {
-    linkToProject(db, meetingId, projectId)
+    db.run(
+      `INSERT INTO meeting_projects (meeting_id, project_id, score, origin, status) VALUES (?, ?, ${SPOKEN_OF}, 'user', 'active')
+       ON CONFLICT DO UPDATE SET score = IIF(origin = 'user', score, excluded.score), origin = 'user', status = 'active'`,
+      meetingId,
+      projectId,
+    )
     const lines = new Set(evidence.filter(line => line.meetingId === meetingId).map(line => line.utteranceId))
     for (const utteranceId of lines)
       db.run(

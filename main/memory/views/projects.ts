@@ -1,30 +1,51 @@
 /** A project has no member list of its own: what belongs to it follows from its meetings, items and relations. */
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { wordIn } from '../../../common/memory/predicates.ts'
 import type { MeetingProjectLink, ProjectOverview } from '../../../common/memory/views.ts'
 import type { ReadContext } from '../context/context.ts'
+import { idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { EntityRow, ItemRow, MeetingRow } from '../db/row-types.ts'
+import type { EntityRow, Flag, ItemRow, MeetingRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
-import { listEntityRows } from '../rows/entities.ts'
+import { SPOKEN_OF } from '../review/file-under-project.ts'
+import { entityNames, listEntityRows } from '../rows/entities.ts'
 import { currentEmployments, holdsNow } from '../rows/relations.ts'
+import { containsName } from '../rules/name-in-text.ts'
 import { pendingProposalCountOf } from './waiting-proposals.ts'
 
 /** A deleted meeting keeps its links, in case it is restored. */
 const LINKED_MEETINGS = `SELECT meeting_id FROM meeting_projects
   WHERE project_id = ?1 AND status = 'active' AND meeting_id IN (SELECT id FROM meetings)`
 
-/** An item without a project of its own belongs to its meeting's project, if the meeting has just one. */
+/** ?2: `meetingsAbout` it, whose items belong to it when they have no project of their own. */
 const PROJECT_ITEMS = `FROM items WHERE rid IN (
     SELECT rid FROM items WHERE context_project_id = ?1
     UNION SELECT rid FROM items WHERE subject_id = ?1
-    UNION SELECT rid FROM items WHERE +context_project_id IS NULL AND source_meeting_id IN (
-      SELECT meeting_id FROM meeting_projects link WHERE project_id = ?1 AND status = 'active' AND NOT EXISTS (
-        SELECT 1 FROM meeting_projects WHERE meeting_id = link.meeting_id AND project_id != ?1 AND status = 'active'))
+    UNION SELECT rid FROM items WHERE +context_project_id IS NULL AND source_meeting_id IN (SELECT value FROM json_each(?2))
   ) AND status = 'active' ORDER BY kind = 'commitment' AND due_date IS NOT NULL DESC, observed_at DESC LIMIT 200`
 
 export function projectItems(db: MemoryDb, projectId: string): ItemRow[] {
-  return db.all<ItemRow>(`SELECT * ${PROJECT_ITEMS}`, projectId)
+  return db.all<ItemRow>(`SELECT * ${PROJECT_ITEMS}`, projectId, idList(meetingsAbout(db, projectId)))
+}
+
+/** Those of no other project that the user put into it, or whose title names it. Others may have spoken of it for a minute. */
+function meetingsAbout(db: MemoryDb, projectId: string): string[] {
+  const names = entityNames(db, projectId)
+    .map(normalizeNameKey)
+    .filter(name => name.length >= 3)
+  return db
+    .all<{ id: string; title: string; isChosen: Flag }>(
+      `SELECT m.id, m.title, link.origin = 'user' AND link.score <> ${SPOKEN_OF} AS isChosen
+       FROM meeting_projects link JOIN meetings m ON m.id = link.meeting_id
+       WHERE project_id = ?1 AND status = 'active' AND NOT EXISTS (
+         SELECT 1 FROM meeting_projects WHERE meeting_id = link.meeting_id AND project_id != ?1 AND status = 'active')`,
+      projectId,
+    )
+    .filter(
+      ({ title, isChosen }) => isChosen || names.some(name => containsName(normalizeNameKey(title), name)),
+    )
+    .map(({ id }) => id)
 }
 
 /** Newest first. */
@@ -74,7 +95,7 @@ export function projectSummary(ctx: ReadContext, { id, name }: EntityRow): Proje
   const { db, names } = ctx
   const attendees = projectAttendees(db, id)
   const orgIds = projectOrgIds(db, id, attendees)
-  const kinds = db.column(`SELECT kind ${PROJECT_ITEMS}`, id)
+  const kinds = projectItems(db, id).map(({ kind }) => kind)
   return {
     id,
     name,

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { EntityFilter } from '../../../common/memory/views.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
+import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { addDays, dayOf } from '../db/times.ts'
 import { createItem, deleteItem, updateItem } from '../edits/items.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
@@ -13,7 +14,7 @@ import { entityList } from './contact-list.ts'
 import { entityPage } from './entity-page.ts'
 import { hubBlocks } from './hub.ts'
 import { buildProjectDetail } from './project-page.ts'
-import { meetingProjects, projectList } from './projects.ts'
+import { meetingProjects, projectItems, projectList } from './projects.ts'
 import { buildEntityTimeline } from './timeline.ts'
 import { pendingProposalsOf } from './waiting-proposals.ts'
 
@@ -151,6 +152,25 @@ test('a project has the items of its own meetings, and the people who still come
     orgs: [{ name: 'Acme' }],
   })
   expect(buildProjectDetail(ctx.readCtx(), ANN)).toBeNull()
+})
+
+test('a meeting that only spoke of a project keeps everything else that was said there', async () => {
+  const { ctx, hold, pending, decide } = await scripted()
+  const told = fact('Petter', 'plan', 'stops because of his back')
+  const price = (project: string): Said => [
+    'Me',
+    `${project} costs 900`,
+    ...fact(project, 'price:case', '900', { kind: 'price', project }),
+  ]
+  await hold('before', 1, ['Me', 'Petter stops because of his back', ...told], price('Pilot 27'))
+  while (pending().length) await decide(pending()[0]!.action)
+  await hold('after', 2, ['Me', 'Petter stops because of his back', ...told], price('Pilot 27'))
+  while (pending().length) await decide(pending()[0]!.action)
+  const [project] = projectList(ctx.readCtx())
+  const statements = () => projectItems(ctx.db, project!.id).map(item => item.object_text)
+  expect([project?.meetingCount, statements()]).toEqual([2, ['900']])
+  setMeetingProject(ctx, { meetingId: 'before', projectId: project!.id, linked: true })
+  expect(statements()).toContain('stops because of his back')
 })
 
 test('the hub leads with what was brought up again after it was due', async () => {
