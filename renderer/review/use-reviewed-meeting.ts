@@ -9,7 +9,7 @@ import { generateMeetingNotes } from './notes-writing.ts'
 import { autoRediarizeMobile } from './reprocess/auto-rediarize.ts'
 import { loadReviewMeeting, openMeeting, useReview } from './reviewed-meeting.ts'
 import { forgetSummaryError, writeSummary } from './summary-writing.ts'
-import { cancelSummaryRefresh } from './transcript/rename-speaker.ts'
+import { endSummaryDelay } from './transcript/rename-speaker.ts'
 
 /** The meeting as the library has it, read again whenever something changed it. */
 export function useReviewedMeeting(meetingId: string | null): {
@@ -41,7 +41,7 @@ export function useReviewedMeeting(meetingId: string | null): {
     ]
     return () => {
       for (const end of ends) end?.()
-      cancelSummaryRefresh()
+      endSummaryDelay()
       void openMeeting(null)
     }
   }, [meetingId])

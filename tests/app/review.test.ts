@@ -262,8 +262,10 @@ test('a summary is copied with the signs of its lists, and without the colours o
 test('a named speaker is named in every line and in the list of meetings, next time by the first name', async () => {
   const { page } = app
   for (const typed of ['Anna Schmidt', 'Anna']) {
-    const { id } = await saveMeeting('Names')
+    const { id, folder } = await saveMeeting('Names')
     await open(id)
+    await reads('TL;DR')
+    await app.control('model-replies', { for: 'summary', text: `# Meeting Summary\n\nWith ${typed}.` })
     await button('Transcript').click()
     await page.locator('#rev-utt-2').getByRole('button', { name: 'Speaker 2' }).click()
     await page.getByRole('combobox', { name: 'Speaker name' }).fill(typed)
@@ -271,6 +273,9 @@ test('a named speaker is named in every line and in the list of meetings, next t
     await page.locator('#rev-utt-4').getByText('Anna Schmidt').waitFor()
     await button('Back').click()
     await reads('Anna Schmidt')
+    // nobody is there any more to name the next speaker
+    const summary = () => readFileSync(join(folder, 'summary.md'), 'utf8')
+    await expect.poll(summary, { timeout: 10_000 }).toContain(`With ${typed}.`)
   }
 })
 

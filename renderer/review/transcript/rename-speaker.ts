@@ -9,7 +9,7 @@ import {
   isUserSpeaker,
   type SoundSource,
 } from '../../../common/speakers/speaker-labels.ts'
-import { accountGuard } from '../../bridge/account.ts'
+import { accountGuard, onAccountChange } from '../../bridge/account.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOrNull } from '../../bridge/result.ts'
 import { reloadMeetings } from '../../store/meeting-list.ts'
@@ -21,11 +21,20 @@ import { rememberVoice } from './remember-voice.ts'
 
 /** Whoever names one speaker soon names the next; the summary is written once for all of them. */
 const SUMMARY_REFRESH_DELAY_MS = 20_000
-let summaryRefresh: ReturnType<typeof setTimeout> | undefined
+let summaryRefresh: { timer: ReturnType<typeof setTimeout>; meetingId: string } | null = null
 
-export function cancelSummaryRefresh(): void {
-  clearTimeout(summaryRefresh)
+/** Writes the summary that waits for more names. Whoever leaves the page gives none. */
+export function endSummaryDelay(): void {
+  if (!summaryRefresh) return
+  const { timer, meetingId } = summaryRefresh
+  clearTimeout(timer)
+  summaryRefresh = null
+  void refreshSummaryAfterChange(meetingId)
 }
+onAccountChange(() => {
+  clearTimeout(summaryRefresh?.timer)
+  summaryRefresh = null
+})
 
 /** Asks which of several people is meant. Null: the user didn't say. */
 export type AskWho = (resolution: SpeakerResolution) => Promise<PersonCandidate | 'new' | null>
@@ -52,11 +61,11 @@ export async function renameSpeaker(
   void resultOrNull(bridge()?.vault.extractMeeting(meetingId))
   void rememberVoice(meetingId, meeting, { speakerId, label, entityId })
 
-  if (!isShown(meetingId)) return
-  cancelSummaryRefresh()
+  if (!isShown(meetingId)) return void refreshSummaryAfterChange(meetingId)
+  clearTimeout(summaryRefresh?.timer)
   const speakers = useReview.getState().meeting?.metadata.speakers ?? []
   const delay = hasUnnamedSpeakers(speakers, meeting.metadata) ? SUMMARY_REFRESH_DELAY_MS : 0
-  summaryRefresh = setTimeout(() => void refreshSummaryAfterChange(meetingId), delay)
+  summaryRefresh = { timer: setTimeout(endSummaryDelay, delay), meetingId }
 }
 
 /** Notifies the memory who the speaker is: the user, somebody known, somebody new, or nobody. */
