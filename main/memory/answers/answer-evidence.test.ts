@@ -81,6 +81,7 @@ test('last week is the one from Monday to Sunday', async () => {
   const { ask } = await openHome()
   const { prompt } = await ask('What happened last week?')
   expect(prompt).toContain('Date range searched: 2026-03-02 to 2026-03-08')
+  expect(['Lisbon', 'retainer', 'boat'].filter(word => prompt.includes(word))).toEqual(['retainer'])
 })
 
 test('a follow-up still has the meetings of the time that was asked about', async () => {

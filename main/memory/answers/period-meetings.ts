@@ -1,4 +1,5 @@
 /** Which meetings a question is about when it names a time and nothing else: "What happened this week?" */
+import { localDay } from '../../../common/clock.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
 import type { TimeRange } from '../../../common/memory/search.ts'
 import { dateInRange, parseTimePhrase } from '../../../common/questions/time-phrases.ts'
@@ -12,7 +13,7 @@ const GENERAL =
 interface AskedPeriod {
   /** What the question means by its time. */
   range: TimeRange | null
-  /** Newest first, and some from around the range where people don't count exactly. */
+  /** Newest first. */
   meetings: MeetingIndexEntry[]
   /** The question asks for nothing in particular, so the meetings themselves are the answer. */
   isGeneral: boolean
@@ -29,7 +30,10 @@ export function askedPeriod(
     GENERAL.test(term),
   )
   const sorted = meetings.toSorted((a, b) => newestFirst(a.date, b.date))
-  if (range)
-    return { range: meant, meetings: sorted.filter(({ date }) => dateInRange(date, range)), isGeneral }
+  if (range) {
+    // a week that has only begun has little to tell, so the days before it come along
+    const searched = meant?.to === localDay(now) ? range : meant
+    return { range: meant, meetings: sorted.filter(({ date }) => dateInRange(date, searched)), isGeneral }
+  }
   return lastTime ? { range: null, meetings: sorted.slice(0, 1), isGeneral } : null
 }
