@@ -20,6 +20,7 @@ import { queueEntitySummary, renewSummaries } from '../summaries/entity-summary.
 import { applyExtraction } from './apply/apply-extraction.ts'
 import { earlierItems, toldByLines } from './apply/earlier-reading.ts'
 import type { ApplyContext, SourceMeeting } from './apply/run.ts'
+import { formerLines } from './former-lines.ts'
 import { ExtractionLease, PIPELINE_VERSION, reopenExtraction } from './lease.ts'
 import { linkMeetingProjects } from './project-links.ts'
 import { readMeeting } from './read-meeting.ts'
@@ -84,6 +85,7 @@ async function extractLeased(
   })
   const { id, title, date, created_at: createdAt } = meeting
   const formerly = entitiesLearnedOf(db, id)
+  const former = await formerLines(ctx, data)
   const { touchedEntities, projectIds } = storeReading(ctx, meeting, reading.reply, {
     source: imported_from_share ? 'import' : 'meeting',
     meeting: {
@@ -96,6 +98,7 @@ async function extractLeased(
       utterances: lines,
       refs: reading.refs,
       readBefore: meeting.extracted_hash !== null,
+      formerLines: former,
     },
   })
   if (backfill) {

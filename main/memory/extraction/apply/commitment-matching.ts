@@ -1,6 +1,7 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
@@ -77,7 +78,9 @@ export function matchOpenCommitment(
     if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
     const own = withoutNameTokens(said, nameTokens)
     const score = (mode === 'mention' ? tokenOverlap : jaccardScore)(own, terms)
-    if (score < SAME_PROMISE || score <= (best?.score ?? 0) || !sharesStrongTerm(own, terms)) continue
+    if (score <= (best?.score ?? 0)) continue
+    const isAlike = score >= SAME_PROMISE && sharesStrongTerm(own, terms)
+    if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
     const isMeant =
       mode === 'mention'
         ? row.observed_at <= run.observedAt && wasOpenAt(row, run.observedAt)
@@ -98,6 +101,7 @@ export function isAwaited(run: ApplyRun, row: ItemRow, { dueDate, evidence }: Pr
     const delivered = cache.deliveries.get(row.id)
     return row.observed_at <= observedAt && !(delivered && delivered <= observedAt)
   }
+  if (wasGivenByParts(run, row.id, evidence)) return true
   if (dueDate && dueDate !== row.due_date) return false
   if (row.observed_at > observedAt) {
     const delivery = findCompletionEvent(run, row, { since: observedAt })
@@ -107,6 +111,18 @@ export function isAwaited(run: ApplyRun, row: ItemRow, { dueDate, evidence }: Pr
     wasOpenAt(row, observedAt) &&
     linesThatGave(run, row.id).some(line => evidence.some(({ utteranceId }) => utteranceId === line))
   )
+}
+
+/** What is read in a merged meeting was said, and maybe kept, before it was merged. */
+function wasGivenByParts(
+  { db, meeting }: ApplyRun,
+  itemId: string,
+  evidence: readonly EvidenceRef[],
+): boolean {
+  return evidence.some(({ utteranceId }) => {
+    const line = meeting?.formerLines.get(utteranceId ?? '')
+    return line && linesThatGave({ db, meeting: { id: line.meetingId } }, itemId).includes(line.utteranceId)
+  })
 }
 
 /** A finished one has the day on which it was kept; before, only the time of its last change was known. */
@@ -256,7 +272,10 @@ function hasOtherEvidenceFromMeeting(
   )
 }
 
-function linesThatGave({ db, meeting }: ApplyRun, itemId: string): string[] {
+function linesThatGave(
+  { db, meeting }: { db: MemoryDb; meeting: { id: string } | null },
+  itemId: string,
+): string[] {
   return db.column(
     `SELECT utterance_id FROM evidence WHERE target_type = 'item' AND target_id = ? AND meeting_id = ?`,
     itemId,

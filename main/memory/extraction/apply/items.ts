@@ -22,7 +22,7 @@ import {
 import { noteMentionedName, noteUnknownProject } from './new-names.ts'
 import { reconcileItem } from './reconcile-item.ts'
 import { type MentionResolution, projectIdByName, realId, resolveMention } from './resolve-mention.ts'
-import { type ApplyRun, evidenceEntries, type Outcome } from './run.ts'
+import { type ApplyRun, evidenceEntries, type Outcome, withFormerLines } from './run.ts'
 import { knownItem } from './same-thing.ts'
 
 /** An item whose subject is settled, before the gates. */
@@ -37,7 +37,7 @@ interface MentionedItem extends ReadItem {
 export function applyItems(run: ApplyRun, extracted: readonly ExtractedItem[]): Outcome[] {
   const mentioned = extracted.flatMap(item => mentionedItem(run, item) ?? [])
   const wanted = mentioned.filter(({ item, subjectIds }) => {
-    const evidence = evidenceEntries(run, item.evidence)
+    const evidence = withFormerLines(run, evidenceEntries(run, item.evidence))
     return !dedupeKeys(item, subjectIds).some(key => wasRejected(run.db, key, evidence))
   })
   const recognised = recogniseItems(wanted, run.meeting?.earlier ?? [])
@@ -85,7 +85,7 @@ function applyItem(
   const value = item.object ?? item.statement
   if (
     matchesDeletedMemory(run, [item.statement, item.object], evidence) ||
-    (!earlier && wasRemovedFromLine(run, { ...item, value }, subjectIds, evidence))
+    (!earlier && wasRemovedFromLine(run, { ...item, value }, subjectIds, withFormerLines(run, evidence)))
   ) {
     run.notRead.push({ subjectIds, lines })
     return 'skipped'

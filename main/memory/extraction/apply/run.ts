@@ -9,6 +9,7 @@ import type { IndexUtterance } from '../../indexing/segments.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { insertAudit, type NewAudit } from '../../rows/audit.ts'
 import type { NameResolver } from '../../rows/names.ts'
+import type { FormerLine } from '../former-lines.ts'
 import type { CommitmentMention, VerifiedQuote } from '../reply/parse-reply.ts'
 import type { CommitmentCache } from './commitment-matching.ts'
 import type { EarlierItem } from './earlier-reading.ts'
@@ -30,6 +31,8 @@ export interface SourceMeeting {
   /** The keys under which the model was shown what is known, and the item ids. */
   refs: ReadonlyMap<string, string>
   readBefore: boolean
+  /** Of a merged meeting, by line: where it was said first. */
+  formerLines: ReadonlyMap<string, FormerLine>
   /** What the last reading of this meeting stored. */
   earlier: readonly EarlierItem[]
   /** By `toldKey`, what it stored or proposed from each line. */
@@ -146,6 +149,15 @@ export function evidenceEntries(run: ApplyContext, quotes: readonly VerifiedQuot
     quote,
     verified: true,
   }))
+}
+
+/** The same quotes from where a merged meeting has them from. The user may have removed there what they tell. */
+export function withFormerLines({ meeting }: ApplyContext, evidence: readonly EvidenceRef[]): EvidenceRef[] {
+  const former = evidence.flatMap(line => {
+    const place = meeting?.formerLines.get(line.utteranceId ?? '')
+    return place ? { ...line, ...place } : []
+  })
+  return [...evidence, ...former]
 }
 
 const NO_TRANSCRIPT_LINE = {
