@@ -20,6 +20,8 @@ test('Japanese minutes name headings, people and owners in Japanese', () => {
     speakers: [
       { id: 0, label: '田中' },
       { id: 1, label: 'Speaker 2' },
+      // one person whom the recogniser took for two
+      { id: 2, label: '田中' },
     ],
     utterances: [{ speaker_id: 1, start: 0, end: 2, text: '送ります。' }],
   }

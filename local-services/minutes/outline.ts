@@ -79,7 +79,7 @@ export function outlineOf({ meeting, lang }: MinutesExportRequest): Outline {
           : date.toLocaleString(lang, { dateStyle: 'long', timeStyle: 'short' }),
       ],
       [texts.length, formatClock(meeting.durationSec)],
-      [texts.attendees, printable([...labels.values()].join(lang === 'ja' ? '、' : ', '))],
+      [texts.attendees, printable([...new Set(labels.values())].join(lang === 'ja' ? '、' : ', '))],
     ],
     sections: [
       ...sections,
