@@ -12,8 +12,9 @@ const STYLE = `
   @page { size: A4; margin: 20mm }
   body { font: 10pt/1.5 sans-serif; font-variant-ligatures: none; overflow-wrap: anywhere }
   h1 { font-size: 17pt } h2 { font-size: 12pt; margin: 16pt 0 4pt; break-after: avoid }
+  h1, h2, p, li, td { unicode-bidi: plaintext }
   p, li { margin: 2pt 0 } table { width: 100%; border-collapse: collapse; table-layout: fixed }
-  th, td { padding: 3pt 5pt; border: 0.5pt solid #999; text-align: left; vertical-align: top }
+  th, td { padding: 3pt 5pt; border: 0.5pt solid #999; text-align: start; vertical-align: top }
   .wide { width: 66% } footer { margin-top: 16pt; color: #666; font-size: 8pt }`
 
 /** Printed by the installed browser, which lays out every script and embeds the fonts for it. */
@@ -46,8 +47,8 @@ const tag = (name: string, text: string, attributes = '') =>
 function htmlOf({ lang, kind, title, facts, sections, notice }: Outline): string {
   return [
     `<!doctype html><html lang="${lang}"><meta charset="utf-8">${tag('title', title)}<style>${STYLE}</style>`,
-    tag('h1', `${kind}: ${title}`),
-    ...facts.map(([label, value]) => `<p>${tag('b', `${label}:`)} ${tag('span', value)}</p>`),
+    `<h1>${kind}: ${tag('bdi', title)}</h1>`,
+    ...facts.map(([label, value]) => `<p>${tag('b', `${label}:`)} ${tag('bdi', value)}</p>`),
     ...sections.map(section => tag('h2', section.heading) + bodyOf(section)),
     tag('footer', notice),
   ].join('\n')

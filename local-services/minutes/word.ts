@@ -24,6 +24,7 @@ export function wordOf({ lang, kind, title, facts, sections, notice }: Outline):
     ...sections.flatMap(section => [
       new Paragraph({
         text: section.heading,
+        ...directionOf(section.heading),
         heading: HeadingLevel.HEADING_2,
         spacing: { before: 280, after: 80 },
       }),
@@ -37,10 +38,14 @@ export function wordOf({ lang, kind, title, facts, sections, notice }: Outline):
   )
 }
 
+/** Arabic and Hebrew run from the right, which nothing but the paragraph can tell. */
+const directionOf = (text: string) => ({ bidirectional: /^\P{L}*[\u0590-\u08ff]/u.test(text) || undefined })
+
 function bodyOf(section: Section): Array<Paragraph | Table> {
   if ('rows' in section) return [tableOf(section)]
   return section.lines.map(
-    ({ text, isBullet }) => new Paragraph({ text, ...(isBullet && { bullet: { level: 0 } }) }),
+    ({ text, isBullet }) =>
+      new Paragraph({ text, ...directionOf(text), ...(isBullet && { bullet: { level: 0 } }) }),
   )
 }
 
@@ -53,7 +58,9 @@ function tableOf({ columns, rows, wideColumn }: Rows): Table {
         (text, i) =>
           new TableCell({
             width: { size: columnWidths[i] ?? 0, type: WidthType.DXA },
-            children: [new Paragraph({ children: [new TextRun({ text, bold: isHeader })] })],
+            children: [
+              new Paragraph({ ...directionOf(text), children: [new TextRun({ text, bold: isHeader })] }),
+            ],
           }),
       ),
     })

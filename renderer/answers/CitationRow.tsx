@@ -33,7 +33,9 @@ export function CitationRow({
             onClick={() => onOpen(citation)}
           >
             <span className={styles.key}>{citation.key}</span>
-            <span className={styles.title}>{shownTitle(citation.meetingTitle)}</span>
+            <span dir="auto" className={styles.title}>
+              {shownTitle(citation.meetingTitle)}
+            </span>
             <span className={styles.date}>{formatShortDate(citation.meetingDate, lang)}</span>
           </button>
         ))}

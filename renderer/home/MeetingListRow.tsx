@@ -47,6 +47,7 @@ export const MeetingListRow = memo(function MeetingListRow({
         type="button"
         id={titleId}
         aria-describedby={metaId}
+        dir="auto"
         className={styles.title}
         aria-pressed={isSelected}
         onClick={() => (isSelecting ? toggleForMerge(meeting.id) : openMeetingReview(meeting.id))}

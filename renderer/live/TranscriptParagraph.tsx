@@ -49,7 +49,7 @@ export const TranscriptParagraph = memo(function TranscriptParagraph({
       {edited ? (
         <LiveLineEditor line={edited} onEnd={onEditEnd} />
       ) : (
-        <p className={styles.text}>
+        <p dir="auto" className={styles.text}>
           {lines.map(line => (
             <Fragment key={line.id}>
               <Line line={line} showTranslation={showTranslation} onEdit={onEdit} tabIndex={tabIndex} />{' '}

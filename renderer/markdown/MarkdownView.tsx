@@ -104,9 +104,15 @@ function drawElement({ token, content }: Element, parent?: Element): ReactNode {
     case 'li':
       if (parent?.token.tag === 'ul' && parent.token.meta?.isChecklist)
         content.unshift(<input type="checkbox" checked={meta?.checked === true} disabled readOnly />)
-      return draw(null)
+      return draw({ dir: 'auto' })
+    case 'blockquote':
+      return draw({ dir: 'auto' })
     case 'table':
-      return <div className={styles.table}>{draw(null)}</div>
+      return (
+        <div dir="auto" className={styles.table}>
+          {draw(null)}
+        </div>
+      )
     default:
       return hidden ? createElement(Fragment, null, ...content) : draw(null)
   }

@@ -8,7 +8,7 @@ const drawn = (source: string, isStreaming = false) =>
     .replace(/<\/?div[^>]*>/g, '')
     .replace(/<button[^>]*>(.*?)<\/button>/g, '‹$1›')
     .replace(/<input[^>]*?( checked="")?\/>/g, (_, checked) => (checked ? '[x]' : '[ ]'))
-    .replace(/ (?:class|target|rel)="[^"]*"/g, '')
+    .replace(/ (?:class|target|rel|dir)="[^"]*"/g, '')
 
 test.each([
   ['5 * 3 * 2 = 5*3*2', '5 * 3 * 2 = 5*3*2'],

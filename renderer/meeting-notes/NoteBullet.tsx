@@ -30,6 +30,7 @@ export const NoteBullet = memo(
     const namesSpeaker = typeof speakerId === 'number' && !(kind === 'action' && ownerId === speakerId)
     return (
       <li
+        dir="auto"
         className={classNames(
           styles.bullet,
           kind === 'decision' && styles.decision,
@@ -51,7 +52,10 @@ export const NoteBullet = memo(
         <p className={settled ? layout.struck : undefined}>
           {namesSpeaker && (
             <>
-              <NotesSpeaker speakerId={speakerId} speakers={speakers} />{' '}
+              {/* a name tells nothing about the direction of the text */}
+              <bdi>
+                <NotesSpeaker speakerId={speakerId} speakers={speakers} />
+              </bdi>{' '}
             </>
           )}
           {emoji && `${emoji} `}

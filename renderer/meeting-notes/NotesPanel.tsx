@@ -59,7 +59,11 @@ export function NotesPanel(props: NotesPanelProps) {
           {toolbar}
         </div>
       )}
-      {headline && total > 0 && <p className={styles.headline}>{shownName(headline)}</p>}
+      {headline && total > 0 && (
+        <p dir="auto" className={styles.headline}>
+          {shownName(headline)}
+        </p>
+      )}
       {total === 0 && (
         <p className={styles.status}>
           {mode === 'live' && <span className={styles.pulse} />}
@@ -103,7 +107,7 @@ const Buckets = memo(function Buckets({ sections, onCite, speakers, settledIds }
       {groups.map(({ key, label, ownerId, bullets }) => (
         <div key={key} className={styles.group}>
           {key !== UNGROUPED && (
-            <h4>
+            <h4 dir="auto">
               {ownerId === undefined ? (
                 (label ?? t('notes.unassigned'))
               ) : (

@@ -43,7 +43,9 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
           </div>
         ) : (
           <div className={styles.titleRow}>
-            <h1 className={`${layout.twoLines} ${styles.title}`}>{shownTitle(title)}</h1>
+            <h1 dir="auto" className={`${layout.twoLines} ${styles.title}`}>
+              {shownTitle(title)}
+            </h1>
             <IconButton
               ref={focusBack.text}
               icon={Pencil}
@@ -82,6 +84,7 @@ function TitleField({ title, onEnd }: { title: string; onEnd: () => void }) {
     <input
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
       autoFocus
+      dir="auto"
       className={`${inputClass} ${styles.field}`}
       placeholder={t('review.meetingTitle')}
       aria-label={t('review.meetingTitle')}

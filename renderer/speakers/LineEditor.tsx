@@ -79,6 +79,7 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
     >
       <textarea
         ref={area}
+        dir="auto"
         className={`${inputClass} ${styles.text}`}
         aria-label={t('meeting.transcript')}
         rows={Math.max(1, Math.ceil((refused?.text ?? text).length / CHARACTERS_A_ROW))}

@@ -24,7 +24,11 @@ export function PageHeader({ title, subtitle, onBack, children }: PageHeaderProp
     <header className={layout.row}>
       {onBack && <BackIconButton label={t('company.viewer.back')} onClick={onBack} />}
       <div className={`${layout.lines} ${layout.grow}`}>
-        {title && <h1 className={`${layout.title} ${layout.wrap}`}>{title}</h1>}
+        {title && (
+          <h1 dir="auto" className={`${layout.title} ${layout.wrap}`}>
+            {title}
+          </h1>
+        )}
         {subtitle && <div className={`${layout.wrap} ${layout.soft}`}>{subtitle}</div>}
       </div>
       <div className={layout.buttons}>{children}</div>

@@ -81,7 +81,9 @@ function MeetingLinks({ store, insights: { entity, timeline } }: MeetingsProps) 
                 ])
               }
             />
-            <span className={layout.oneLine}>{shownTitle(meeting.title)}</span>
+            <span dir="auto" className={layout.oneLine}>
+              {shownTitle(meeting.title)}
+            </span>
             <span className={layout.date}>{formatRelativeDay(meeting.date, lang, t)}</span>
           </label>
         )}
@@ -114,7 +116,9 @@ function MeetingRow({ meeting }: { meeting: MeetingIndexEntry }) {
       onClick={() => openMeeting(meeting.id)}
     >
       <span id={id} className={layout.row}>
-        <span className={classNames(layout.oneLine, layout.strong)}>{shownTitle(meeting.title)}</span>
+        <span dir="auto" className={classNames(layout.oneLine, layout.strong)}>
+          {shownTitle(meeting.title)}
+        </span>
         <span className={layout.date}>
           {formatRelativeDay(meeting.date, lang, t)} · {formatElapsed(meeting.duration_seconds)}
         </span>

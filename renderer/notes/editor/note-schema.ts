@@ -35,6 +35,9 @@ const Source = Mark.create({
   renderHTML: () => ['span', { 'data-note-source': '' }, 0],
 })
 
+/** Puts the bullet, the box or the bar on the side where the text begins. */
+const byText = { HTMLAttributes: { dir: 'auto' } }
+
 /** A file name such as main.py is none. */
 export const isAddress = (text: string) => /:\/\/|@|^www\./i.test(text)
 
@@ -43,6 +46,8 @@ export const blockExtensions = [
   StarterKit.configure({
     link: { openOnClick: false, shouldAutoLink: isAddress },
     underline: false,
+    listItem: byText,
+    blockquote: byText,
     trailingNode: false,
     code: false,
     codeBlock: false,
@@ -70,7 +75,11 @@ export const blockExtensions = [
       return [...(this.parent?.() ?? []), { tag: 'span[data-check-sign]', ignore: true }]
     },
     // the library's own label is English
-  }).configure({ nested: true, a11y: { checkboxLabel: item => item.firstChild?.textContent ?? '' } }),
+  }).configure({
+    ...byText,
+    nested: true,
+    a11y: { checkboxLabel: item => item.firstChild?.textContent ?? '' },
+  }),
   NoteSource,
   Source,
 ]

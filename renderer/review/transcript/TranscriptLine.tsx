@@ -67,11 +67,11 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
             />
           </div>
         ) : translation ? (
-          <span title={t('review.editOriginal')} className={styles.translation}>
+          <span dir="auto" title={t('review.editOriginal')} className={styles.translation}>
             {translation}
           </span>
         ) : isLocked ? (
-          <span title={t('review.editLocked')} lang={line.language}>
+          <span dir="auto" title={t('review.editLocked')} lang={line.language}>
             {line.text}
           </span>
         ) : (
@@ -80,6 +80,7 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
             ref={focusBack.text}
             role="button"
             tabIndex={0}
+            dir="auto"
             title={t('review.editLine')}
             lang={line.language}
             className={styles.text}
