@@ -23,6 +23,11 @@ export function voiceDisplayName({ displayName, name }: Voiceprint): string {
   return displayName?.trim() || name.trim()
 }
 
+/** Whoever is linked to a contact goes by that contact's name only. */
+export function namesOfVoice(voice: Voiceprint): string[] {
+  return voice.entityId ? [voiceDisplayName(voice)] : [voice.name, voiceDisplayName(voice)]
+}
+
 export function isOwnVoice({ entityId, isMe, name, displayName }: Voiceprint): boolean {
   return (
     entityId === SELF_ID ||
@@ -56,10 +61,10 @@ export function withEnrolled(
   { name, vectors, entityId }: Pick<Voiceprint, 'name' | 'vectors' | 'entityId'>,
   now: string,
 ): Voiceprint[] {
-  const known = voices.find(
-    voice =>
-      (entityId && voice.entityId === entityId) || voice.name === name || voiceDisplayName(voice) === name,
-  )
+  // another person may have the same name, or have had it once
+  const known =
+    voices.find(voice => entityId && voice.entityId === entityId) ??
+    voices.find(voice => !(entityId && voice.entityId) && namesOfVoice(voice).includes(name))
   const enrolled = {
     ...(known ?? { name, createdAt: now }),
     ...(entityId && { entityId }),

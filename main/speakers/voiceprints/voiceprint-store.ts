@@ -4,13 +4,7 @@ import { isRecord, jsonEqual } from '../../../common/values.ts'
 import { type AccountScope, checkedAccountId, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { adoptSharedFile, readJsonFile, replaceJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
-import {
-  type VoiceBinding,
-  type Voiceprint,
-  voiceDisplayName,
-  withBindings,
-  withEnrolled,
-} from './gallery.ts'
+import { namesOfVoice, type VoiceBinding, type Voiceprint, withBindings, withEnrolled } from './gallery.ts'
 
 const ADJUSTMENT = { decay: 0.7, step: 0.015, limit: 0.08 }
 
@@ -57,7 +51,7 @@ export class VoiceprintStore {
 
   remove(scope: AccountScope, key: string): Promise<Voiceprint[]> {
     return this.#changeVoices(scope, voices =>
-      voices.filter(voice => ![voice.name, voiceDisplayName(voice), voice.entityId].includes(key)),
+      voices.filter(voice => ![...namesOfVoice(voice), voice.entityId].includes(key)),
     )
   }
 

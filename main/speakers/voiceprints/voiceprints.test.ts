@@ -43,6 +43,23 @@ test('voices of one person become one, and a forgotten one leaves no copy', asyn
   ])
 })
 
+test('two people of one name have a voice each, also after one was renamed', async () => {
+  const ada = signIn('ada')
+  const voices = async () =>
+    (await store.bindEntities(ada, () => null)).map(({ entityId, vectors }) => [entityId, ...vectors])
+  await store.enroll(ada, 'Anna', [axis(0)], 'person:anna')
+  await store.enroll(ada, 'Anna', [axis(1)], 'person:anna-2')
+  expect(await voices()).toEqual([
+    ['person:anna', axis(0)],
+    ['person:anna-2', axis(1)],
+  ])
+  await store.remove(ada, 'person:anna-2')
+  await store.bindEntities(ada, () => ({ entityId: 'person:anna', displayName: 'Anna Berg' }))
+  await store.enroll(ada, 'Anna', [axis(2)])
+  await store.remove(ada, 'Anna')
+  expect(await voices()).toEqual([['person:anna', axis(0)]])
+})
+
 test('the first account takes the shared file; the next sees none of it, nor a late enrolment', async () => {
   writeFileSync(
     join(folder, 'tavrine-voiceprints.json'),
