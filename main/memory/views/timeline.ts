@@ -48,7 +48,7 @@ function itemEvents({ db, lang }: ReadContext, entityId: string): TimelineEvent[
        SELECT m.date FROM evidence e LEFT JOIN meetings m ON m.id = e.meeting_id
        WHERE e.target_type = 'item' AND e.target_id = items.id ORDER BY COALESCE(m.date, e.created_at) LIMIT 1
      ), observed_at) AS at
-     FROM items WHERE ${INVOLVING} AND status != 'pending' ORDER BY observed_at DESC LIMIT ${MOST_OF_A_KIND}`,
+     FROM items WHERE ${INVOLVING} AND status NOT IN ('pending', 'retracted') ORDER BY observed_at DESC LIMIT ${MOST_OF_A_KIND}`,
     entityId,
   )
   return rows.flatMap((row): TimelineEvent[] => {

@@ -4,7 +4,7 @@ import type { EntityFilter } from '../../../common/memory/views.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { addDays, dayOf } from '../db/times.ts'
-import { createItem, deleteItem, updateItem } from '../edits/items.ts'
+import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
 import { undo } from '../edits/undo.ts'
 import { decideProposal } from '../review/proposals.ts'
@@ -102,6 +102,16 @@ test('a contact’s row and page', async () => {
     pendingProposals: [{ title: ANN }],
   })
   expect(entityPage(ctx.readCtx(), 'person:nobody', [])).toBeNull()
+})
+
+test('the timeline leaves out what was wrong, and keeps what is over', async () => {
+  const { ctx } = await world()
+  for (const reason of ['wrong', 'outdated'] as const) {
+    const { id } = learnedItem(ctx, { subjectId: BOB, statement: reason }, 'first')
+    retractItem(ctx, { id, reason })
+  }
+  const { events } = buildEntityTimeline(ctx.readCtx(), { entityId: BOB })
+  expect(events.flatMap(({ kind, title }) => (kind === 'item' ? title : []))).toEqual(['outdated'])
 })
 
 test('the timeline places an item where it was first said, and comes in pages', async () => {
