@@ -12,6 +12,7 @@ const JAPANESE_LETTER = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=K
 const HAN_END = /\p{Script=Han}$/u
 const LEGAL_FORM = String.raw`(?:(?:株式|有限|合同|合資|合名)会社|\((?:株|有|同|資|名)\))`
 const LEGAL_FORMS = new RegExp(String.raw`^${LEGAL_FORM}\s*(?=\S)|(?<=\S)\s*${LEGAL_FORM}$`, 'g')
+const FOREIGN_FORMS = /(?<=\S)(?:[\s,]+(?:ltd|limited|inc|llc|corp|co|plc|gmbh|ag|k\.?k)\b\.?)+$/i
 const SPACE_IN_JAPANESE = new RegExp(`(${JAPANESE_LETTER})[\\s・]+(?=${JAPANESE_LETTER})`, 'gu')
 
 const MOST_CACHED = 20_000
@@ -62,6 +63,11 @@ export function endOfName(knownName: string, shortName: string): 'start' | 'end'
 /** あおぞら for 株式会社あおぞら, あおぞら株式会社 and あおぞら㈱: people leave it out, or don't know at which end it is. */
 export function withoutLegalForm(company: string): string {
   return company.normalize('NFKC').trim().replace(LEGAL_FORMS, '')
+}
+
+/** How people speak of a company: Norvale for Norvale Ltd. Others may have the same name with another form. */
+export function spokenCompany(company: string): string {
+  return withoutLegalForm(company).replace(FOREIGN_FORMS, '')
 }
 
 function joinJapanese(folded: string): string {

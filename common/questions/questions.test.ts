@@ -72,6 +72,14 @@ test.each([
   ['Who joined in December last year?', '2025-12-01', '2025-12-31'],
   ['一昨年の予算', '2024-01-01', '2024-12-31'],
   ['What did we sell last quarter?', '2026-07-01', '2026-09-30'],
+  ['3日前の会議', '2026-12-25', '2026-12-25'],
+  ['数日前の会議', '2026-12-24', '2026-12-26'],
+  ['24日の会議', '2026-12-24', '2026-12-24'],
+  ['Who came on the 30th?', '2026-11-30', '2026-11-30'],
+  ['12/25の会議', '2026-12-25', '2026-12-25'],
+  ['What was said on 2026-12-21?', '2026-12-21', '2026-12-21'],
+  ['at the end of November', '2026-11-01', '2026-11-30'],
+  ['between October and December', '2026-10-01', '2026-12-28'],
 ])('"%s" means %s to %s', (text, from, to) => {
   const { range, meant } = parseTimePhrase(text, monday)
   expect(meant).toMatchObject({ from, to })

@@ -112,6 +112,13 @@ function unitsAgo([, count, unit]: string[], now: Date): Span {
   return daysBack(now, days + half, days - half)
 }
 
+/** Of "three days ago" that day, though it may have been the one before or after it. */
+function dayMeant(now: Date, match: string[]): Span {
+  const [from, to] = unitsAgo(match, now)
+  const isExact = /日|days? ago/.test(match[0]!) && !/数|few|several|couple/.test(match[1]!)
+  return isExact ? [(from + to) / 2, (from + to) / 2] : [from, to]
+}
+
 /** "The past two weeks", up to now. */
 function unitsUpToNow(count: string | undefined, unit: string, now: Date): Span {
   const n = count ? parseNumberWord(count) : 1
@@ -147,12 +154,19 @@ function calendarDay(now: Date, month: number, day: number, year?: string): Span
   return new Date(time).getUTCMonth() === month - 1 ? [time, time] : null
 }
 
+/** "On the 24th": of this month, or of the one before. */
+function lastDayNumbered(day: number, now: Date): Span | null {
+  const month = now.getUTCMonth() + (day > now.getUTCDate() ? 0 : 1)
+  const time = new Date(Date.UTC(now.getUTCFullYear(), month - 1, day))
+  return time.getUTCDate() === day ? [+time, +time] : null
+}
+
 interface Form {
   pattern: RegExp
   /** Null passes the text on to the next form. */
   span: (match: RegExpExecArray, now: Date) => Span | null
   /** Where people mean less than the span. */
-  meant?: (now: Date) => Span
+  meant?: (now: Date, match: RegExpExecArray) => Span
   soft?: true
   /** It comes again: without a year the last one is meant, unless the text looks ahead. */
   recurs?: true
@@ -188,12 +202,12 @@ const thisYear: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear()) }
 const yearBeforeLast: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear() - 2) }
 const recently: Meaning = { span: (_, now) => daysBack(now, 60, 0), soft: true }
 
-/** "Since Monday" and "昨日から" go on to now. "From May to July" is searched like "since May". */
+/** "Since Monday" and "昨日から" go on to now. "From May to July" and "between May and July" are searched like "since May". */
 function isSince(text: string, { 0: phrase, index }: RegExpExecArray): boolean {
   const [before, after] = [text.slice(0, index), text.slice(index + phrase.length)]
   return (
-    /\bsince (?:the )?$/.test(before) ||
-    phrase.startsWith('since ') ||
+    /\b(?:since (?:\w+ ){0,2}|between (?:the )?)$/.test(before) ||
+    /^(?:since|between) /.test(phrase) ||
     (phrase.startsWith('from ') && /^\s+(?:to|until|through)\b/.test(after)) ||
     /^\s*(?:以降|以来|から)/.test(after)
   )
@@ -210,6 +224,13 @@ const forms: Form[] = [
   {
     pattern: new RegExp(String.raw`(?:${YEAR}の?\s*)?(?<!\d)(\d{1,2})月\s*(\d{1,2})日`),
     span: ([, year, month, day], now) => calendarDay(now, Number(month), Number(day), year),
+    soft: true,
+    recurs: true,
+  },
+  {
+    pattern: /(?<![\d/.-])(?:(20\d{2})([/.-])(\d{1,2})\2(\d{1,2})(?![\d/.-])|(\d{1,2})\/(\d{1,2})(?=[のに]))/,
+    span: ([, year, , month, day, monthAlone, dayAlone], now) =>
+      calendarDay(now, Number(month ?? monthAlone), Number(day ?? dayAlone), year),
     soft: true,
     recurs: true,
   },
@@ -236,6 +257,7 @@ const forms: Form[] = [
     pattern:
       /((?<!\d)\d+|十一|十二|十|一|二|三|四|五|六|七|八|九|数)\s*(?:(?:ヶ|か|カ|ケ|箇|ヵ)\s*)?(月|週間|週|日|年)\s*(?:くらい|ほど|ぐらい)?前/,
     span: unitsAgo,
+    meant: dayMeant,
     soft: true,
   },
   {
@@ -244,6 +266,7 @@ const forms: Form[] = [
     ),
     span: ([, count, unit, month], now) => unitsUpToNow(count, (unit ?? month)!, now),
   },
+  { pattern: /(?:ここ|この|過去|直近|最近)の?\s*半年/, span: (_, now) => unitsUpToNow('6', '月', now) },
   {
     pattern: /(先々|先|今)週の?\s*([日月火水木金土])曜日?/,
     span: ([, which, weekday], now) => calendarWeek(now, ['今', '先', '先々'].indexOf(which!), weekday),
@@ -271,6 +294,12 @@ const forms: Form[] = [
     recurs: true,
   },
   {
+    pattern: /(?<![\d月])(\d{1,2})日(?=[のに])|\bon the (\d{1,2})(?:st|nd|rd|th)\b/,
+    span: ([, japanese, english], now) => lastDayNumbered(Number(japanese ?? english), now),
+    soft: true,
+    recurs: true,
+  },
+  {
     pattern: /([日月火水木金土])曜日?/,
     span: (match, now) => lastWeekday(weekdayOf(match[1]!), now),
     soft: true,
@@ -282,6 +311,7 @@ const forms: Form[] = [
     pattern:
       /\b(\d+|a|an|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|couple(?: of)?|few|several)\s+(day|week|month|year)s?\s+ago\b/,
     span: unitsAgo,
+    meant: dayMeant,
     soft: true,
   },
   {
@@ -300,7 +330,7 @@ const forms: Form[] = [
   },
   {
     pattern:
-      /\b(?:((?:last|this) year),?\s+)?(in|during|on|last|this past|this|since|from|back in|around|early|late|mid)\s+(?<month>january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:\s+(?:of\s+)?(\d{4}|(?:last|this) year))?/,
+      /\b(?:((?:last|this) year),?\s+)?(in|during|on|of|last|this past|this|since|between|from|back in|around|early|late|mid)\s+(?<month>january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\b(?:\s+(?:of\s+)?(\d{4}|(?:last|this) year))?/,
     span: namedMonth,
     recurs: true,
   },
@@ -343,7 +373,7 @@ const forms: Form[] = [
   },
   { pattern: /\bday before yesterday\b/, ...dayBeforeYesterday },
   { pattern: /\b(?:yesterday|last night)\b/, ...yesterday },
-  { pattern: /\btoday\b/, ...today },
+  { pattern: /\b(?:today|this (?:morning|afternoon|evening))\b/, ...today },
   { pattern: /\blast year\b/, ...lastYear },
   { pattern: /\bthis year\b/, ...thisYear },
   { pattern: /\b(?:recently|lately)\b/, ...recently },
@@ -381,7 +411,7 @@ export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
     }
     return {
       range: rangeOf(span),
-      meant: rangeOf(form.meant?.(now) ?? span),
+      meant: rangeOf(form.meant?.(now, match) ?? span),
       soft: form.soft ?? false,
       lastTime,
       ageDays: Math.max(0, Math.round((+now - from) / DAY_MS)),

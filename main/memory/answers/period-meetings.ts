@@ -25,15 +25,16 @@ export function askedPeriod(
   meetings: readonly MeetingIndexEntry[],
   now: Date,
 ): AskedPeriod | null {
-  const { range, meant, lastTime, matched } = parseTimePhrase(question, now.toISOString())
+  const { range, meant, soft, lastTime, matched } = parseTimePhrase(question, now.toISOString())
   const isGeneral = dropGenericVerbs(contentTerms(question, [], [matched ?? ''])).every(term =>
     GENERAL.test(term),
   )
   const sorted = meetings.toSorted((a, b) => newestFirst(a.date, b.date))
   if (range) {
-    // a week that has only begun has little to tell, so the days before it come along
-    const searched = meant?.to === localDay(now) ? range : meant
-    return { range: meant, meetings: sorted.filter(({ date }) => dateInRange(date, searched)), isGeneral }
+    const [asked, around] = [meant, range].map(days => sorted.filter(({ date }) => dateInRange(date, days)))
+    // a week that has only begun has little to tell, and who says "three days ago" may have miscounted
+    const isLittle = meant?.to === localDay(now) || (soft && asked!.length === 0)
+    return { range: meant, meetings: isLittle ? around! : asked!, isGeneral }
   }
   return lastTime ? { range: null, meetings: sorted.slice(0, 1), isGeneral } : null
 }

@@ -32,6 +32,7 @@ test.each([
   ['What did Dr Quist say?', ['Lena Quist']],
   ['ヤマト工業の中村さんは何と？', ['中村由美子', '株式会社ヤマト工業']],
   ['株式会社あおぞらの見積もり', ['あおぞら㈱']],
+  ['What does Norvale owe us?', ['Norvale Ltd']],
   // others, of whom nothing is known
   ['北中村さんは誰？', []],
   ['鈴木一郎さんは誰？', []],

@@ -1,4 +1,4 @@
-import { normalizeNameKey, withoutLegalForm } from '../../../../common/identity/name-key.ts'
+import { normalizeNameKey, spokenCompany } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { QueryEntity } from '../../../../common/memory/search.ts'
 import { escapeRegExp } from '../../../../common/values.ts'
@@ -145,7 +145,7 @@ function matchingNames(
   }
   for (const entity of entities) {
     const keys = [entity.name_key, ...rowAliases(entity).map(normalizeNameKey)]
-    const called = entity.kind === 'org' ? [...keys, ...keys.map(withoutLegalForm)] : keys
+    const called = entity.kind === 'org' ? [...keys, ...keys.map(spokenCompany)] : keys
     for (const key of new Set(called)) record(byKey, key, entity)
     const first = firstWord(entity.name_key)
     if (entity.kind === 'person' && isLatinText(first)) record(byFirstName, first, entity)

@@ -1,4 +1,4 @@
-import { nameWords, normalizeNameKey, withoutLegalForm } from '../../../../common/identity/name-key.ts'
+import { nameWords, normalizeNameKey, spokenCompany } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { QueryEntity } from '../../../../common/memory/search.ts'
 import { distinctValues } from '../../../../common/values.ts'
@@ -55,7 +55,7 @@ export function askedEntities(
       .filter(isTelling)
     const names = distinctValues([
       ...keys,
-      ...keys.map(withoutLegalForm),
+      ...keys.map(spokenCompany),
       ...first,
       shared && normalizeNameKey(shared),
     ])
