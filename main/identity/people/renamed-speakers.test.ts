@@ -1,0 +1,67 @@
+import { mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { openLibrary } from '../../../tests/support/library.ts'
+import { openTestVault } from '../../../tests/support/vault.ts'
+import { RenamedSpeakers } from './renamed-speakers.ts'
+
+const JONAS = 'person:jonas-berger'
+
+async function world() {
+  const { vault, userData, account } = openTestVault()
+  const { recordings } = openLibrary(await mkdtemp(join(tmpdir(), 'tavrine-')), 'ada')
+  await vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: 'Jonas Berger' }])
+  const save = (id: string, ...speakers: Array<[label: string, entityId?: string]>) =>
+    recordings.saveMeeting(
+      id,
+      {
+        ...{ meeting_id: id, title: id, date: '2026-03-01T09:30:00.000Z', duration_seconds: 5 },
+        languages_detected: ['en'],
+        speakers: speakers.map(([label, entityId], i) => ({ id: i, label, entityId })),
+      },
+      [{ speaker_id: 0, text: 'Hello.', start: 0, end: 5 }],
+    )
+  const onUpdated = vi.fn()
+  const start = () => new RenamedSpeakers({ userData, vault, library: recordings, onUpdated })
+  const labels = async (id: string) =>
+    (await recordings.getMeetingData(id))?.metadata.speakers.map(({ label }) => label)
+  return { vault, account, recordings, save, start, labels, onUpdated }
+}
+
+test('linked speakers who have the former name get the new one, and the former one again', async () => {
+  const { vault, save, start, labels, onUpdated } = await world()
+  await save('m1', ['Jonas Berger', JONAS], ['Jonas', JONAS])
+  await save('m2', ['Jonas Berger'], ['Jonas Berger', 'person:another'])
+  const renamed = start()
+  let done = Promise.resolve()
+  vault.onRenamed((...news) => {
+    done = renamed.follow(...news)
+  })
+  for (const name of ['Jonas Bergmann', 'Jonas Berger']) {
+    await vault.applyEdit([{ op: 'renameEntity', entity: JONAS, name }])
+    await done
+    expect(await labels('m1')).toEqual([name, 'Jonas'])
+    expect(await labels('m2')).toEqual(['Jonas Berger', 'Jonas Berger'])
+    expect(onUpdated).toHaveBeenLastCalledWith(['m1'])
+  }
+})
+
+test('what the end of the application or a fault cut off goes on at the next start', async () => {
+  const { vault, account, recordings, save, start, labels } = await world()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await save('m1', ['Jonas Berger', JONAS])
+  await save('m2', ['Jonas Berger', JONAS])
+  vi.spyOn(recordings, 'updateSpeakerLabel').mockRejectedValueOnce(new Error('The disk is away.'))
+  const store = await vault.applyEdit([{ op: 'renameEntity', entity: JONAS, name: 'Jonas Bergmann' }])
+  expect(store.entities[JONAS]?.name).toBe('Jonas Bergmann')
+  await start().follow([{ id: JONAS, from: 'Jonas Berger', at: '' }], account.current())
+  const names = async () => [await labels('m1'), await labels('m2')].flat().sort()
+  expect(await names()).toEqual(['Jonas Berger', 'Jonas Bergmann'])
+  await start().finish()
+  expect(await names()).toEqual(['Jonas Bergmann', 'Jonas Bergmann'])
+  // from now on it is the user's
+  await recordings.updateSpeakerLabel('m1', 0, 'Jonas Berger', JONAS)
+  await start().finish()
+  expect(await labels('m1')).toEqual(['Jonas Berger'])
+})
