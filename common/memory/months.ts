@@ -26,6 +26,25 @@ const DATES = [
   new RegExp(String.raw`(?<!\d)(?<day>\d{1,2})(?:st|nd|rd|th|\.)? (?:of |de )?(?<month>\p{L}+)${YEAR}`, 'gu'),
 ]
 
+const JAPANESE_DATE = /(?:(?<year>\d{4})年)?(?<month>\d{1,2})月(?<day>\d{1,2})日/gu
+
+export interface WrittenDate {
+  year?: number
+  month: number
+  day: number
+}
+
+export function datesIn(text: string): WrittenDate[] {
+  return [...DATES, JAPANESE_DATE].flatMap(pattern =>
+    [...text.normalize('NFKC').matchAll(pattern)].flatMap(({ groups = {} }) => {
+      const month = Number(groups.month) || monthOf(groups.month!)
+      return month
+        ? { month, day: Number(groups.day), ...(groups.year && { year: Number(groups.year) }) }
+        : []
+    }),
+  )
+}
+
 /** Writes "December 1" and "1. Dezember 2026" as "12-01"; the year stands apart, as it may be left out. */
 export function withPlainDates(text: string): { text: string; years: string[] } {
   const years: string[] = []

@@ -162,6 +162,28 @@ test.each([
   expect(objectAfterRewording({ statement, objectText }, reworded)).toBe(value)
 })
 
+test.each([
+  ['The launch moves to June 12', '2026-06-12', 'The launch moves to June 14.', '2026-06-14'],
+  ['Launch on 12 June', '2026-06-12', 'Launch in summer', null],
+  ['Launch on June 12', '2026-06-12', 'The big launch is on June 12th', '2026-06-12'],
+  ['Pay by December 30', '2026-12-30', 'Pay by January 5', '2027-01-05'],
+  ['Zahlung bis 12. Juni', '2026-06-12', 'Zahlung bis 3. Juli 2027', '2027-07-03'],
+  ['6月12日までに送る', '2026-06-12', '6月14日までに送る', '2026-06-14'],
+  ['Send it by Friday', '2026-03-13', 'Send it by Monday', '2026-03-16'],
+  ['Send it by Friday', '2026-03-13', 'Send it by Wednesday', '2026-03-11'],
+  ['金曜日までに送る', '2026-03-13', '木曜日までに送る', '2026-03-12'],
+  ['Send it by Friday', '2026-03-13', 'Send it to Bo by Friday', '2026-03-13'],
+  ['Send the offer', '2026-03-13', 'Send the offer to Bo', '2026-03-13'],
+  ['Send the offer', null, 'Send the offer by June 14', null],
+])('"%s" (due %s) reworded to "%s" is due %s', async (statement, dueDate, reworded, due) => {
+  const { ctx } = await withAnn()
+  const { id } = learnedItem(ctx, { kind: 'commitment', subjectId: ANN, statement, dueDate })
+  const { undoToken, ...item } = updateItem(ctx, { id, patch: { statement: reworded } })
+  expect(item.dueDate).toBe(due)
+  await undo(ctx, { undoToken })
+  expect(getItemRow(ctx.db, id)?.due_date).toBe(dueDate)
+})
+
 test('only what was wrong or deleted is kept from being learned again', async () => {
   const { ctx, db } = await withAnn()
   const key = db.scalar<string>(`SELECT evidence_key FROM evidence WHERE target_id = 'item'`)!

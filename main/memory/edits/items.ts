@@ -24,6 +24,7 @@ import {
 import { itemView, shownStatement } from '../rows/record-views.ts'
 import { addTombstone, closeLines, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import { withdrawChangesOf } from '../rows/waiting-changes.ts'
+import { dateAfterRewording } from '../rules/date-after-rewording.ts'
 import { objectAfterRewording } from '../rules/object-text.ts'
 import { USER_STATED } from './stated.ts'
 
@@ -71,9 +72,25 @@ export function updateItem(
     patch.predicate ?? before.predicate,
     objectText || statement,
   )
+  const { statement: shownText } = shown
+  const moved = (date: string | null) =>
+    dateAfterRewording({ statement: shownText, date, observedAt: before.observed_at }, typed)
+  const dates = {
+    dueDate: moved(before.due_date),
+    validFrom: moved(before.valid_from),
+    validTo: moved(before.valid_to),
+  }
   const { row, undoToken } = db.tx(() => {
     if (isReworded || objectText !== before.object_text) closeLines(db, before)
-    const all = { ...endOf(patch), ...patch, ...USER_STATED, statement, objectText, dedupeKey }
+    const all = {
+      ...(isReworded && dates),
+      ...endOf(patch),
+      ...patch,
+      ...USER_STATED,
+      statement,
+      objectText,
+      dedupeKey,
+    }
     return rewriteWithUndo(ctx, 'update_item', before, all, patch)
   })
   return { ...announced(ctx, row, entitiesIn(before)), undoToken }

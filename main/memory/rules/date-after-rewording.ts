@@ -1,0 +1,62 @@
+import { DAY_MS } from '../../../common/clock.ts'
+import { datesIn } from '../../../common/memory/months.ts'
+import { dayOf, utcDayOf } from '../db/times.ts'
+
+interface Dated {
+  statement: string
+  date: string | null | undefined
+  /** When it was said. */
+  observedAt: string
+}
+
+const LANGUAGES = ['en', 'de', 'fr', 'es', 'it', 'pt', 'nl', 'ja']
+const WEEKDAYS = Array.from({ length: 7 }, (_, weekday) =>
+  LANGUAGES.map(language =>
+    new Intl.DateTimeFormat(language, { weekday: 'long', timeZone: 'UTC' })
+      .format(Date.UTC(2026, 1, 1 + weekday))
+      .toLowerCase(),
+  ),
+)
+
+/**
+ * The date of a statement after its rewording: "until June 14" where "until June 12" stood, or "by Monday" for "by
+ * Friday". Null when the new words give none. A date that the old words didn't give stays.
+ */
+export function dateAfterRewording({ statement, date, observedAt }: Dated, reworded: string): string | null {
+  const day = date && /^\d{4}-\d\d-\d\d$/.test(date) ? new Date(date) : null
+  if (!day) return date ?? null
+  const nearest = (times: number[]) =>
+    times
+      .sort((a, b) => Math.abs(a - +day) - Math.abs(b - +day))
+      .map(time => utcDayOf(new Date(time).toISOString()))[0]
+
+  const isIt = (other: { month: number; day: number }) =>
+    other.month === day.getUTCMonth() + 1 && other.day === day.getUTCDate()
+  const written = datesIn(reworded)
+  if (datesIn(statement).some(isIt)) {
+    if (written.some(isIt)) return date!
+    const [moved] = written
+    if (!moved) return null
+    const years = moved.year ? [moved.year] : [-1, 0, 1].map(years => day.getUTCFullYear() + years)
+    return nearest(years.map(year => Date.UTC(year, moved.month - 1, moved.day)))!
+  }
+
+  if (!weekdaysIn(statement).includes(day.getUTCDay())) return date!
+  const weekdays = weekdaysIn(reworded)
+  if (weekdays.includes(day.getUTCDay())) return date!
+  const week = Array.from({ length: 15 }, (_, i) => +day + (i - 7) * DAY_MS)
+  const [weekday] = weekdays
+  return (
+    nearest(
+      week.filter(time => new Date(time).getUTCDay() === weekday && time > Date.parse(dayOf(observedAt))),
+    ) ?? null
+  )
+}
+
+function weekdaysIn(text: string): number[] {
+  const words = text.toLowerCase().match(/[日月火水木金土]曜日|[\p{L}-]+/gu) ?? []
+  return words.flatMap(word => {
+    const weekday = WEEKDAYS.findIndex(names => names.includes(word))
+    return weekday < 0 ? [] : weekday
+  })
+}
