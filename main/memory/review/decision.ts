@@ -7,10 +7,12 @@ import type {
 import type { EvidenceRef } from '../../../common/memory/records.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
+import { nowIso } from '../db/times.ts'
 import { insertAudit, type NewAudit } from '../rows/audit.ts'
 import { findEntitiesByName } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
 import type { RejectionUndo } from '../rows/undo-records.ts'
+import { dateAfterRewording } from '../rules/date-after-rewording.ts'
 import { objectAfterRewording } from '../rules/object-text.ts'
 
 /** One change of a proposal while the user's answer to it is carried out. */
@@ -43,14 +45,24 @@ export function withEdits(
   { action, editedItem, editedRelation }: ProposalDecision,
 ): ProposalChange {
   if (action !== 'edit') return change
-  const item = editedItem && change.item ? withOwnValue(editedItem, change.item) : editedItem
+  const item = editedItem && change.item ? withOwnValue(editedItem, change.item, change.evidence) : editedItem
   return { ...change, item: item ?? change.item, relation: editedRelation ?? change.relation }
 }
 
 /** The page lets the user edit the sentence only. */
-function withOwnValue(edited: ProposedItem, proposed: ProposedItem): ProposedItem {
-  if (edited.objectText !== proposed.objectText) return edited
-  return { ...edited, objectText: objectAfterRewording(proposed, edited.statement) }
+function withOwnValue(
+  edited: ProposedItem,
+  proposed: ProposedItem,
+  [said]: readonly EvidenceRef[],
+): ProposedItem {
+  const { statement, dueDate: date } = proposed
+  const observedAt = said?.meetingDate ?? nowIso()
+  const dueDate =
+    edited.dueDate === date
+      ? dateAfterRewording({ statement, date, observedAt }, edited.statement)
+      : edited.dueDate
+  if (edited.objectText !== proposed.objectText) return { ...edited, dueDate }
+  return { ...edited, dueDate, objectText: objectAfterRewording(proposed, edited.statement) }
 }
 
 export function firstEntityIdByName(

@@ -13,6 +13,7 @@ import { runExtract } from '../extraction/extract-meeting.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { newChange } from '../rows/waiting-changes.ts'
+import { setSettings } from '../service/settings.ts'
 import { entityPage } from '../views/entity-page.ts'
 import { hubBlocks } from '../views/hub.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
@@ -36,6 +37,16 @@ test('an edited proposal is stored with the value that the user wrote, on the ca
     editedItem: { ...item!, statement: 'Ben Lee is now CFO.' },
   })
   expect([items(), cardOf(ctx, 'person:ben-lee')]).toEqual([['person:ben-lee role CFO'], { role: 'CFO' }])
+})
+
+test('a date that the user corrects in a proposal is the one that is stored', async () => {
+  const { ctx, db, hold, pending, decide } = await scripted()
+  setSettings(ctx, { autoApplyLowRisk: false })
+  const statement = 'The launch moves to June 12'
+  await hold('one', 1, ['Bo', statement, ...promise('Bo', statement, { due: '2026-06-12' })])
+  const { item, action } = pending().find(change => change.item)!
+  await decide(action, { action: 'edit', editedItem: { ...item!, statement: 'The launch moves to June 14' } })
+  expect(db.column('SELECT due_date FROM items')).toEqual(['2026-06-14'])
 })
 
 test('what was rejected can wait for review again, for as long as the timeline offers it', async () => {
