@@ -12,6 +12,7 @@ const EXPORTED_AFTER: MeetingEventKind[] = [
   'titleChanged',
   'notesChanged',
   'speakersChanged',
+  'transcriptChanged',
 ]
 
 interface NotesAppDeps extends Omit<ObsidianDeps, 'owner'> {
@@ -49,7 +50,7 @@ export function createNotesAppSubsystem(deps: NotesAppDeps): Subsystem {
         connect: () => exporter.connect(),
         disconnect: () => exporter.disconnect(),
         getStatus: () => exporter.getStatus(),
-        syncAll: () => exporter.syncAll(),
+        syncAll: () => exporter.syncAll({ bringsBack: true }),
       }),
     quit: () => exporter.idle(),
   }

@@ -118,6 +118,33 @@ test('a note comes when its texts are written, and takes its title and all links
   expect(read('People/Ken.md')).toContain(`[[${name}|`)
 })
 
+test('a removed note comes back when the user asks for all, but not a moved or an edited one', async () => {
+  const { vault, exporter, read, notes } = open(
+    ...['a', 'b', 'c'].map(id => meeting(id, { title: `Plan ${id}` })),
+  )
+  await exporter.syncAll()
+  const path = (id: string, folder = 'Meetings') => join(vault, folder, `2026-03-04 Plan ${id}.md`)
+  const dana = read('People/Dana.md')
+  rmSync(path('a'))
+  mkdirSync(join(vault, 'Archive'))
+  renameSync(path('b'), path('b', 'Archive'))
+  writeFileSync(path('c'), 'Only mine')
+  expect(await exporter.syncAll()).toMatchObject({ synced: 0 })
+  expect(notes()).toEqual(['Plan c'])
+  expect(await exporter.syncAll({ bringsBack: true })).toMatchObject({ synced: 1, skipped: 2 })
+  expect(notes().sort()).toEqual(['Plan a', 'Plan c'])
+  expect([read('Meetings/2026-03-04 Plan c.md'), read('People/Dana.md')]).toEqual(['Only mine', dana])
+})
+
+test('the notes of people get a new title that leaves the name of the file as it is', async () => {
+  const data = meeting('a', { title: 'Plan?' })
+  const { exporter, read } = open(data)
+  await exporter.syncMeeting('a')
+  data.metadata.title = 'Plan'
+  await exporter.syncMeeting('a')
+  expect(read('People/Dana.md')).toContain('[[2026-03-04 Plan|Plan]]')
+})
+
 test('a note that an older version wrote follows its meeting until the user edits it', async () => {
   const data = ['a', 'b'].map(id => meeting(id, { title: `Plan ${id}` }))
   const { vault, exporter, read } = open(...data)

@@ -90,6 +90,7 @@ export class ObsidianExporter {
   #export(
     meetingId: string,
     findNotes?: (vault: string) => Promise<Map<string, string>>,
+    bringsBack = false,
   ): Promise<ObsidianSyncResult> {
     const skipped = (reason: SkipReason) => ({
       synced: false as const,
@@ -110,15 +111,15 @@ export class ObsidianExporter {
       )
       if (!findNotes && !isWritten(data) && !(await readWritten(vault, meetingId)))
         return skipped('not written')
-      const notePath = await writeNotes(vault, this.#deps.userData, data, people, () =>
-        (findNotes ?? meetingNotesIn)(vault),
-      )
+      const find = () => (findNotes ?? meetingNotesIn)(vault)
+      const notePath = await writeNotes(vault, this.#deps.userData, data, people, find, bringsBack)
       if (!notePath) return skipped('left to the user')
       return { synced: true, attendees: people.attendees, needsSpeakers: people.needsSpeakers, notePath }
     })
   }
 
-  async syncAll(): Promise<ObsidianSyncAllResult> {
+  /** `bringsBack` notes that the user removed, too: they are asked for again. */
+  async syncAll({ bringsBack = false } = {}): Promise<ObsidianSyncAllResult> {
     const scope = this.#deps.account()
     if (!(await this.isConnected())) throw new Error(mainText('obsidian.vaultMissing'))
     let notes: Promise<Map<string, string>> | undefined
@@ -129,7 +130,9 @@ export class ObsidianExporter {
     const all: ObsidianSyncAllResult = { synced: 0, skipped: 0, people: [], needsSpeakers: [] }
     for (const row of await this.#deps.recordings.getMeetingsList()) {
       throwIfAccountChanged(scope)
-      const result = isExportEligible(row, this.minSeconds()) ? await this.#export(row.id, findNotes) : null
+      const result = isExportEligible(row, this.minSeconds())
+        ? await this.#export(row.id, findNotes, bringsBack)
+        : null
       all[result?.synced ? 'synced' : 'skipped'] += 1
       all.people.push(...(result?.attendees ?? []))
       if (result?.needsSpeakers) all.needsSpeakers.push({ id: row.id, title: row.title })
@@ -181,11 +184,15 @@ async function writeNotes(
   data: MeetingData,
   people: AttendeeInfo,
   findNotes: () => Promise<Map<string, string>>,
+  bringsBack: boolean,
 ): Promise<string | null> {
   const { meeting_id, date, duration_seconds } = data.metadata
   const title = noteTitle(data.metadata.title)
   const pathOf = (name: string) => join(vault, 'Meetings', `${name}.md`)
   let written = await readWritten(vault, meeting_id)
+  const isMissing = bringsBack && written && !(await exists(pathOf(written.name)))
+  // one that was moved has another place
+  if (isMissing && !(await findNotes()).has(meeting_id)) written = null
   const name = written?.name ?? (await findNotes()).get(meeting_id)
   const start = { day: localDay(date), time: new Date(date).toTimeString().slice(0, 5) }
   written ??= { name: name ?? '', title, ...start, hash: '', people: name ? people.attendees : [] }
@@ -197,10 +204,8 @@ async function writeNotes(
   const isOurs = isNew || existing === text || (existing !== null && hashOf(existing) === written.hash)
   if (isOurs) {
     const now = { ...written, name: await freeName(pathOf, written, title), title, hash: hashOf(text) }
-    if (!isNew && now.name !== name) {
-      await rename(pathOf(name), pathOf(now.name))
-      await followRenamed(vault, written, now)
-    }
+    if (!isNew && now.name !== name) await rename(pathOf(name), pathOf(now.name))
+    if (!isNew && linkTo(now) !== linkTo(written)) await followRenamed(vault, written, now)
     await writeIfChanged(pathOf(now.name), existing, text)
     written = now
   }
