@@ -38,8 +38,10 @@ export function searchKey(typed: string): string {
 
 /** The keys of a name's words, for a first or a family name alone. */
 export function nameWords(name: string): string[] {
-  return foldLetters(withoutHonorific(name)).replace(SPACE_IN_JAPANESE, '$1 ').split(' ')
+  return spacedKey(name).split(' ')
 }
+
+const spacedKey = cached(name => foldLetters(withoutHonorific(name)).replace(SPACE_IN_JAPANESE, '$1 '))
 
 /** As a contact is called: without the honorific of its mention. */
 export function withoutHonorific(name: string): string {
@@ -61,14 +63,10 @@ export function endOfName(knownName: string, shortName: string): 'start' | 'end'
 }
 
 /** あおぞら for 株式会社あおぞら, あおぞら株式会社 and あおぞら㈱: people leave it out, or don't know at which end it is. */
-export function withoutLegalForm(company: string): string {
-  return company.normalize('NFKC').trim().replace(LEGAL_FORMS, '')
-}
+export const withoutLegalForm = cached(company => company.normalize('NFKC').trim().replace(LEGAL_FORMS, ''))
 
 /** How people speak of a company: Norvale for Norvale Ltd. Others may have the same name with another form. */
-export function spokenCompany(company: string): string {
-  return withoutLegalForm(company).replace(FOREIGN_FORMS, '')
-}
+export const spokenCompany = cached(company => withoutLegalForm(company).replace(FOREIGN_FORMS, ''))
 
 function joinJapanese(folded: string): string {
   return folded.replace(SPACE_IN_JAPANESE, '$1')
