@@ -6,9 +6,16 @@ import { resolveQueryEntities } from './query-entities.ts'
 
 const { ctx, saveMeeting, runJobs } = await openTestMemory()
 await ctx.identity.applyOps([
-  ...['中村由美子', '佐々木 亮', '田中太郎', '田中花子', '林健一', 'マリア・ロペス', '山田一郎'].map(
-    name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
-  ),
+  ...[
+    '中村由美子',
+    '佐々木 亮',
+    '田中太郎',
+    '田中花子',
+    '林健一',
+    'マリア・ロペス',
+    '山田一郎',
+    '山本 さくら',
+  ].map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const),
   ...['Yumiko Nakamura', 'Lena Quist', 'Dean Quist-Meyer'].map(
     name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
   ),
@@ -25,11 +32,12 @@ test.each([
   ['佐々木さんは何を約束した？', ['佐々木 亮']],
   ['今日林氏と話したこと', ['林健一']],
   ['マリアさんの予定', ['マリア・ロペス']],
+  ['今日のさくらさんの予定', ['山本 さくら']],
   ['田中部長はどう思っている？', ['田中太郎', '田中花子']],
   ['田中花子さんはどう思っている？', ['田中花子']],
   ['When did I last meet Ms. Nakamura?', ['Yumiko Nakamura']],
   ['what does nakamura-san think', ['Yumiko Nakamura']],
-  ['What did Dr Quist say?', ['Lena Quist']],
+  ["What were Dr Quist's objections?", ['Lena Quist']],
   ['ヤマト工業の中村さんは何と？', ['中村由美子', '株式会社ヤマト工業']],
   ['株式会社あおぞらの見積もり', ['あおぞら㈱']],
   ['What does Norvale owe us?', ['Norvale Ltd']],
@@ -38,7 +46,7 @@ test.each([
   ['鈴木一郎さんは誰？', []],
   ['小林さんと会った？', []],
   ['佐木さんは誰？', []],
-  ['皆さんの仕様への意見', []],
+  ['皆さんの仕様への、たくさんのお客様の意見', []],
 ])('"%s" names %j', (question, names) => {
   const named = resolveQueryEntities(ctx.db, question, ctx.names())
   expect(named.flatMap(({ candidates }) => candidates.map(({ name }) => name)).sort()).toEqual(names)

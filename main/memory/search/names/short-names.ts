@@ -21,8 +21,11 @@ const TITLES_AFTER =
 const TITLE_AFTER = new RegExp(String.raw`(?<=\S)\s*(?:${TITLES_AFTER})$`)
 /** 中村さん and 中村課長; Ms Quist; Quist-san */
 const ADDRESSED = [
-  new RegExp(String.raw`([\p{Script=Han}\p{Script=Katakana}ー]+?)\s*(?:${HONORIFICS}|${TITLES_AFTER})`, 'gu'),
-  new RegExp(String.raw`(?<!\p{L})(?:${TITLES})\b\.?\s+(\p{L}[\p{L}\p{M}'’-]+)`, 'giu'),
+  new RegExp(
+    String.raw`([\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー]{1,12}?)\s*(?:${HONORIFICS}|${TITLES_AFTER})`,
+    'gu',
+  ),
+  new RegExp(String.raw`(?<!\p{L})(?:${TITLES})\b\.?\s+(\p{L}(?:[\p{L}\p{M}-]|['’](?!s\b))+)`, 'giu'),
   new RegExp(String.raw`(?<!\p{L})(\p{L}[\p{L}\p{M}'’]+)[ -](?:${ROMANISED_HONORIFICS})(?!\p{L})`, 'giu'),
 ]
 
@@ -85,25 +88,25 @@ export function peopleCalled(
 
 /** The people whom a text addresses by a part of their name. */
 export function addressedPeople(db: MemoryDb, text: string): Array<{ name: string; people: EntityRow[] }> {
-  return ADDRESSED.flatMap(pattern =>
-    [...text.normalize('NFKC').matchAll(pattern)].flatMap(([address, name]) => {
-      for (const start of nameStarts(name!)) {
-        const called = name!.slice(start)
-        const people = peopleCalled(db, address.replace(name!, called)).filter(
-          // of an unknown 鈴木一郎, the end is no 田中一郎
-          person => start === 0 || entityCalls(person).some(known => beginsWith(known, called)),
-        )
-        if (people.length > 0) return [{ name: called, people }]
-      }
-      return []
-    }),
-  )
+  const addressed = ADDRESSED.flatMap(pattern => [...text.normalize('NFKC').matchAll(pattern)])
+  return [...new Map(addressed.map(([address, name]) => [address, name!]))].flatMap(([address, written]) => {
+    for (const start of nameStarts(written)) {
+      const name = written.slice(start)
+      // of an unknown 鈴木一郎, the end is no 田中一郎
+      const isEnd = /[\p{Script=Han}\p{Script=Katakana}ー]$/u.test(written.slice(0, start))
+      const people = peopleCalled(db, address.replace(written, name)).filter(
+        person => !isEnd || [person.name, ...rowAliases(person)].some(known => beginsWith(known, name)),
+      )
+      if (people.length > 0) return [{ name, people }]
+    }
+    return []
+  })
 }
 
-const entityCalls = (person: EntityRow) => [person.name, ...rowAliases(person)]
 const beginsWith = (known: string, name: string) =>
   normalizeNameKey(known) === normalizeNameKey(name) || endOfName(known, name) === 'start'
 
+const MOST_WORDS_OF_A_NAME = 3
 let japaneseWords: Intl.Segmenter | undefined
 
 /** Japanese has no space before a name: 昨日中村さんと. In 北中村さん it begins at 北. */
@@ -111,5 +114,8 @@ function nameStarts(text: string): number[] {
   if (!UNSPACED.test(text)) return [0]
   japaneseWords ??= new Intl.Segmenter('ja', { granularity: 'word' })
   const words = [...japaneseWords.segment(text)]
-  return words.filter((_, i) => i === 0 || words[i - 1]!.segment.length > 1).map(({ index }) => index)
+  return words
+    .filter((_, i) => !/^\p{Script=Han}$/u.test(words[i - 1]?.segment ?? ''))
+    .map(({ index }) => index)
+    .slice(-MOST_WORDS_OF_A_NAME)
 }
