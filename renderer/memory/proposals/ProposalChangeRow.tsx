@@ -38,6 +38,8 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
   const pending = isPending(change)
   const asksWho = isIdentityChange(change)
   const summary = shownRecord(change.summary, lang)
+  // after the first, a renaming has what else was said of the project
+  const quotes = change.evidence.slice(0, change.entity?.formerName ? 1 : 2)
   const choice = (id: string | null, name: string) => (
     <Chip
       key={id}
@@ -79,7 +81,7 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             <b>{t('memory.proposals.why')}</b>: {shownRecord(change.reason, lang)}
           </p>
         )}
-        {change.evidence.slice(0, 2).map(({ quote, meetingId, meetingDate }, i) => (
+        {quotes.map(({ quote, meetingId, meetingDate }, i) => (
           <p key={i} className={styles.quote}>
             {lang === 'ja' ? `「${quote}」` : `“${quote}”`}
             {meetingId && (
