@@ -44,7 +44,7 @@ export function askWhichValueHolds(ctx: ReadContext, entityId: string): void {
     .filter(({ predicate }) => isSingleValuedPredicate(predicate))
   for (const [i, former] of values.entries()) {
     const later = values.slice(0, i).find(row => likePredicates(row.predicate).includes(former.predicate))
-    if (!later || isSameValue(rowValue(former), rowValue(later))) continue
+    if (!later || former.superseded_by || isSameValue(rowValue(former), rowValue(later))) continue
     const sourceRef = later.source_meeting_id
     const title = ProposalTexts.meetingUpdatesTitle(getMeetingRow(db, sourceRef ?? '')?.title ?? '', lang)
     insertProposal(db, { source: 'meeting', sourceRef, title, changes: [endedBy(ctx, former, later)] })
