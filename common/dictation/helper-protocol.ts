@@ -15,6 +15,8 @@ export type PermissionKind = (typeof PERMISSION_KINDS)[number]
 
 /** How much of the text before the caret is ever looked at. */
 export const BEFORE_CARET_CHARS = 300
+/** Enough to see what the next word is. */
+export const AFTER_CARET_CHARS = 40
 
 export interface HelperPermissions {
   microphone: 'granted' | 'denied' | 'undetermined'
@@ -46,6 +48,10 @@ export interface FocusedContext {
   appName: string | null
   processName: string | null
   before: string
+  /** What follows on the line of the caret or selection. Absent where that isn't known. */
+  after?: string
+  /** The end of the selection, which the new text replaces. */
+  replaced?: string
   secure: boolean
   focused: boolean
   host: string | null
@@ -194,6 +200,8 @@ function readContext(raw: Record<string, unknown>): FocusedContext {
     appName: textOr(raw.appName, null),
     processName: textOr(raw.processName, null),
     before: textOr(raw.before, ''),
+    ...(typeof raw.after === 'string' && { after: raw.after }),
+    ...(typeof raw.replaced === 'string' && { replaced: raw.replaced }),
     secure: raw.secure === true,
     focused: raw.focused !== false,
     host,

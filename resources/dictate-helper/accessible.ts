@@ -76,6 +76,10 @@ export class Accessible {
     return children.flatMap(child => this.#follow(child) ?? [])
   }
 
+  async firstChild(): Promise<Accessible | null> {
+    return this.#follow(await this.call('Accessible.GetChildAtIndex', 'i', 0))
+  }
+
   /** From the outside in. The program walks its whole tree for this, which is not for tables of a million cells. */
   async focusedDescendants(): Promise<Accessible[]> {
     const isFocused = [[1 << STATE.focused, 0], ALL, {}, ALL, [], ALL, [], ALL, false]

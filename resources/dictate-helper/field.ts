@@ -1,12 +1,19 @@
 import { isPrivateHost } from '../../common/dictation/context/app-category.ts'
-import { BEFORE_CARET_CHARS, normalizeHelperHost } from '../../common/dictation/helper-protocol.ts'
+import {
+  AFTER_CARET_CHARS,
+  BEFORE_CARET_CHARS,
+  type FocusedContext,
+  normalizeHelperHost,
+} from '../../common/dictation/helper-protocol.ts'
 import { type Accessible, ROLE, STATE } from './accessible.ts'
 import {
   EMBEDDED,
+  EMOJI,
   hasSelection,
   selectedRange,
   selectedRangeOfChromium,
   selectedText,
+  textAfterCaret,
   textBeforeCaret,
 } from './rich-text.ts'
 
@@ -15,8 +22,6 @@ const SELECTION_MS = 900
 const PARAGRAPHS: readonly number[] = [ROLE.paragraph, ROLE.heading]
 /** Editors made of web pages have their terminal read the keys from a hidden text field of this class. */
 const TERMINAL_CLASS = /\bxterm\b/
-/** And all else that is two characters in UTF-16. */
-const EMOJI = /[\u{10000}-\u{10ffff}]/u
 const LIST_MARKERS = /^\s*(?:[•◦▪‣–-]|(?:\d+|[a-z])[.)])\s/gim
 
 /** `isWhole` is false for a selection that can't be read, or not all of it: it must not be replaced. */
@@ -59,14 +64,15 @@ export class Field {
   }
 
   /** Without knowing the page we can't tell whether its text is private, so a failure gives neither. */
-  async surroundings(): Promise<{ before: string; host: string | null }> {
+  async surroundings(): Promise<Pick<FocusedContext, 'before' | 'host' | 'replaced' | 'after'>> {
     try {
-      const [host, before] = await Promise.all([
+      const [host, before, rest] = await Promise.all([
         this.#host(),
         this.isReadable ? textBeforeCaret(this.#object, BEFORE_CARET_CHARS) : '',
+        this.isReadable ? textAfterCaret(this.#object, AFTER_CARET_CHARS).catch(() => null) : null,
       ])
       // Firefox pads an emoji with a blank that nobody sees
-      return { host, before: before.replaceAll('\uFEFF', '') }
+      return { host, before: before.replaceAll('\uFEFF', ''), ...rest }
     } catch {
       return { host: null, before: '' }
     }

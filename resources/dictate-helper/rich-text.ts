@@ -1,7 +1,9 @@
-import { type Accessible, ROLE } from './accessible.ts'
+import { type Accessible, ROLE, STATE } from './accessible.ts'
 
 /** Stands for an element inside a text: a paragraph, a link, a picture. */
 export const EMBEDDED = '\uFFFC'
+/** And all else that is two characters in UTF-16. */
+export const EMOJI = /[\u{10000}-\u{10ffff}]/u
 const MAX_DEPTH = 20
 
 type Range = [from: number, to: number]
@@ -64,7 +66,9 @@ export async function textBeforeCaret(object: Accessible, limit: number, depth =
   const parts: Part[] = []
   // the caret may be inside the element that follows
   const here = characters[end - start] === EMBEDDED && (await object.embedded(end))
-  if (here) parts.push({ text: await textBeforeCaret(here, limit, depth + 1), isBlock: await isBlock(here) })
+  if (here && (await hasCaret(here)))
+    parts.push({ text: await textBeforeCaret(here, limit, depth + 1), isBlock: await isBlock(here) })
+  else if (await isHint(object)) return ''
   for (let index = end - 1, left = limit; index >= start && left > 0; index--) {
     const character = characters[index - start] ?? ''
     const element = character === EMBEDDED && (await object.embedded(index))
@@ -73,6 +77,69 @@ export async function textBeforeCaret(object: Accessible, limit: number, depth =
     left -= text.length
   }
   return join(parts).slice(-limit)
+}
+
+/** Between two lines, the caret may as well be at the end of the first. */
+async function hasCaret(object: Accessible): Promise<boolean> {
+  const caret = await object.get<number>('Text.CaretOffset').catch(() => -1)
+  return caret >= 0 || hasSelection(object).catch(() => false)
+}
+
+/** The end of what the new text will replace, and what follows on its line. Null where that can't be told. */
+export async function textAfterCaret(
+  object: Accessible,
+  limit: number,
+  depth = 0,
+): Promise<{ replaced: string; after: string } | null> {
+  const range = await selectedRange(object)
+  const end = range?.[1] ?? (await object.get<number>('Text.CaretOffset'))
+  if (end < 0 || depth > MAX_DEPTH) return null
+  // the offsets of a selection may be wrong then
+  if (range && EMOJI.test(await object.call<string>('Text.GetText', 'ii', 0, end))) return null
+  const start = range ? Math.max(range[0], end - limit) : end
+  const until = Math.min(end + limit, await object.get<number>('Text.CharacterCount'))
+  const characters = [...(await object.call<string>('Text.GetText', 'ii', start, until))]
+  const elementAt = (offset: number) =>
+    characters[offset - start] === EMBEDDED ? object.embedded(offset) : null
+
+  // a selection ends inside the element before its end
+  const around = await elementAt(range ? end - 1 : end)
+  const isInside = around !== null && (await hasCaret(around))
+  if (!isInside && (await isHint(object))) return null
+  const here = isInside
+    ? await textAfterCaret(around, limit, depth + 1)
+    : { replaced: characters.slice(0, end - start).join(''), after: '' }
+  if (!here || (isInside && (await isBlock(around)))) return here
+  let { after } = here
+  for (let offset = isInside && !range ? end + 1 : end; offset < until && after.length < limit; offset++) {
+    const element = await elementAt(offset)
+    const character = characters[offset - start] ?? ''
+    if (character === '\n' || (element && (await isBlock(element)))) break
+    after += element ? await firstText(element, limit) : character
+  }
+  // editors of web pages put characters there that nobody sees
+  return { ...here, after: after.replace(/\p{Cf}/gu, '') }
+}
+
+/** What a page shows in an empty field, which goes when something is written. */
+async function isHint(object: Accessible): Promise<boolean> {
+  const length = await object.get<number>('Text.CharacterCount')
+  if (length === 0) return false
+  const [first, run] = await Promise.all([
+    object.firstChild().catch(() => null),
+    object.call<[Record<string, string>, number, number]>('Text.GetAttributes', 'i', 0).catch(() => null),
+  ])
+  let end = run?.[0]['auto-generated'] ? run[2] : 0
+  if (first && !(await first.states())(STATE.editable))
+    end = await first.get<number>('Text.CharacterCount').catch(() => 0)
+  return end > 0 && (end >= length || (await object.call('Text.GetText', 'ii', end, length)) === '\n')
+}
+
+async function firstText(object: Accessible, limit: number): Promise<string> {
+  // a picture has none
+  const length = await object.get<number>('Text.CharacterCount').catch(() => 0)
+  const text = length > 0 ? await object.call<string>('Text.GetText', 'ii', 0, Math.min(limit, length)) : ''
+  return text.replaceAll(EMBEDDED, '')
 }
 
 async function lastText(object: Accessible, limit: number, depth: number): Promise<string> {

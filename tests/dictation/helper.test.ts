@@ -131,6 +131,10 @@ test('an editor tells its text and selection, has the selection replaced, and sh
     result: 'pasted',
   })
   await expect.poll(() => helper.context()).toMatchObject({ before: 'Please ask our friend Vernal' })
+  await desktop.keys('key ctrl+Left')
+  const around = { before: 'Please ask our friend ', replaced: '', after: 'Vernal' }
+  await expect.poll(() => helper.context()).toMatchObject(around)
+  await desktop.keys('key End')
 
   helper.send({ cmd: 'observe', id: 4, text: 'our friend Vernal' })
   await desktop.keys('sleep 1.5 key BackSpace BackSpace e l')
@@ -139,7 +143,7 @@ test('an editor tells its text and selection, has the selection replaced, and sh
 
 test("a browser tells its page's host, and a password field is neither read nor typed into", async () => {
   const html =
-    '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><textarea class="xterm-helper-textarea"></textarea><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><iframe src="http://editor.example/"></iframe>'
+    '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><textarea class="xterm-helper-textarea"></textarea><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><style>#empty::before { content: "Write here" }</style><div id="empty" contenteditable></div><div id="lines" contenteditable>We <b>meet</b> at noon<div>or later.</div></div><iframe src="http://editor.example/"></iframe>'
   const server = createServer((_, response) =>
     response.setHeader('Content-Type', 'text/html').end(html),
   ).listen(0, '127.0.0.1')
@@ -192,6 +196,15 @@ test("a browser tells its page's host, and a password field is neither read nor 
     await expect.poll(() => helper.ask({ cmd: 'selection', id: 8 })).toMatchObject({ text })
     await helper.ask({ cmd: 'insert', id: 9, text: 'Sorry, Anna.' })
     await expect.poll(() => page.innerText('#rich')).toBe('Sorry, Anna.')
+
+    await page.click('#empty')
+    await expect.poll(() => helper.context()).not.toHaveProperty('after')
+    await page.click('#lines')
+    await desktop.keys('key ctrl+Home ctrl+Right ctrl+shift+Right')
+    const middle = { before: 'We', replaced: ' meet', after: ' at noon' }
+    await expect.poll(() => helper.context()).toMatchObject(middle)
+    await desktop.keys('key End')
+    await expect.poll(() => helper.context()).toMatchObject({ before: 'We meet at noon', after: '' })
 
     await page.click('#drawn')
     await desktop.keys('key ctrl+a')

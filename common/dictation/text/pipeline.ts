@@ -33,6 +33,10 @@ export interface CleanupContext {
   before?: string
   /** That text ends with our own last insertion. */
   ownPaste?: boolean
+  /** The end of what the text replaces there. */
+  replaced?: string
+  /** What will follow the text on its line, where that is known. */
+  after?: string
   latinNames?: boolean
   /** Those that were recognised. Absent where nobody knows: rules about English words then leave the text alone. */
   languages?: readonly string[]

@@ -232,6 +232,18 @@ test('a second chat message gets the period that the first was typed without', a
   expect(rig.spooled()).toEqual([])
 })
 
+test('a text in the middle of a sentence leaves it open for the next one', async () => {
+  const after = ', then in Pisa.'
+  rig.api.clean.mockResolvedValueOnce('Bologna.')
+  await rig.begin('hold', { before: 'I am in ', replaced: 'Rome', after })
+  await rig.hear('Bologna.')
+  await rig.answer()
+  await rig.begin('hold', { before: 'I am in Bologna', after })
+  await rig.hear('And the south.')
+  await rig.answer()
+  expect(rig.typed()).toEqual(['Bologna', ' and the south'])
+})
+
 test('no line break reaches a terminal, which would run the line', async () => {
   await rig.begin('command', { appName: 'xterm', bundleId: 'xterm' }, 1000)
   await rig.select('ls')

@@ -4,7 +4,7 @@ import { surroundingTextToSend } from '../../../common/dictation/context/sensiti
 import { BEFORE_CARET_CHARS, type FocusedContext } from '../../../common/dictation/helper-protocol.ts'
 import type { Lexicon } from '../../../common/dictation/lexicon.ts'
 import { type DictationSettings, styleFor } from '../../../common/dictation/settings.ts'
-import { continuesOwnPaste, isFinishedPaste } from '../../../common/dictation/text/insertion-point.ts'
+import { continuesOwnPaste } from '../../../common/dictation/text/insertion-point.ts'
 import type { CleanupContext } from '../../../common/dictation/text/pipeline.ts'
 import { isTechnical } from '../../../common/dictation/text/word-lists.ts'
 import type { AppCategory, DictationMode } from '../../../common/dictation/types.ts'
@@ -56,10 +56,17 @@ export class FocusedField {
 
   cleanupContext(mode: DictationMode, lexicon: Lexicon): CleanupContext {
     const before = this.#before(mode)
+    const { replaced, after } = this.#usable(mode) ?? {}
     const last = this.#lastPastes.get(this.#key())
     const ownPaste =
       !!last && Date.now() - last.at <= OWN_PASTE_MS && continuesOwnPaste(before, last.text, last.finished)
-    return { ...cleanupContextFor(this.category(mode), this.#settings(), lexicon), before, ownPaste }
+    return {
+      ...cleanupContextFor(this.category(mode), this.#settings(), lexicon),
+      before,
+      ownPaste,
+      replaced,
+      after,
+    }
   }
 
   /** The text before the caret, where it may leave the computer. */
@@ -69,17 +76,21 @@ export class FocusedField {
     return surroundingTextToSend(before, { ...this.context, category: this.category(mode) })
   }
 
-  rememberPaste(text: string, spoken: string): void {
+  rememberPaste(text: string, finished: boolean): void {
     if (!this.context) return
-    this.#lastPastes.set(this.#key(), { text, at: Date.now(), finished: isFinishedPaste(text, spoken) })
+    this.#lastPastes.set(this.#key(), { text, at: Date.now(), finished })
     const [oldest = ''] = this.#lastPastes.keys()
     if (this.#lastPastes.size > REMEMBERED_FIELDS) this.#lastPastes.delete(oldest)
   }
 
-  #before(mode: DictationMode): string | undefined {
+  #usable(mode: DictationMode): FocusedContext | null {
     const { context } = this
     const usable = mode === 'dictate' && context && !context.secure && this.#settings().useSurroundingText
-    return (usable && context.before.slice(-BEFORE_CARET_CHARS)) || undefined
+    return usable ? context : null
+  }
+
+  #before(mode: DictationMode): string | undefined {
+    return this.#usable(mode)?.before.slice(-BEFORE_CARET_CHARS) || undefined
   }
 
   #key(): string {

@@ -1,5 +1,10 @@
 import { termOccursIn } from '../../../common/dictation/learning/term-ranking.ts'
-import { insertSeparator, sanitizeForInsert } from '../../../common/dictation/text/insertion-point.ts'
+import { fitToFollowingText, sentenceGoesOn } from '../../../common/dictation/text/following-text.ts'
+import {
+  insertSeparator,
+  isFinishedPaste,
+  sanitizeForInsert,
+} from '../../../common/dictation/text/insertion-point.ts'
 import { cleanForInsert } from '../../../common/dictation/text/pipeline.ts'
 import { cleanupLanguage } from '../../../common/dictation/text/tokens.ts'
 import type { InsertResult } from '../../../common/dictation/types.ts'
@@ -25,21 +30,23 @@ async function insertViaHelper(engine: Engine, active: ActiveDictation, given: s
   const { ports } = engine
   const { field, run } = active
   const { lexicon } = active.account
-  const { category, before, ownPaste } = active.cleanupContext()
+  const context = active.cleanupContext()
+  const { category, before, ownPaste } = context
   const text = sanitizeForInsert(normalizeProductName(given), category)
   const { bundleId, processName, appName, window } = field.context ?? {}
   const target = (ports.keyLayout === 'win32' ? (processName ?? appName) : bundleId) ?? undefined
   const place = { target, window, since: run.current.keyUpAt ?? undefined }
   if (active.mode !== 'dictate') return paste(engine, active, text, place)
 
-  const inserted = insertSeparator(text, before, category, ownPaste) + text
+  const fitted = fitToFollowingText(text, active.spoken, context)
+  const inserted = insertSeparator(fitted, before, category, ownPaste) + fitted
   const learn = (edited: string) => {
     if (!active.account.signal.aborted) ports.onObserved({ inserted, edited })
   }
   const learns = ports.keyLayout === 'darwin' && ports.settings().autoLearn
   const result = await paste(engine, active, inserted, place, learns ? learn : undefined)
   if (result === 'ok' || result === 'unverified') {
-    field.rememberPaste(text, active.spoken)
+    field.rememberPaste(fitted, !sentenceGoesOn(context) && isFinishedPaste(text, active.spoken))
     const terms = lexicon.current.entries.map(entry => entry.to).filter(term => termOccursIn(text, term))
     if (terms.length > 0) lexicon.recordUse(terms, category)
   }
