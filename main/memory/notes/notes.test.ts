@@ -102,6 +102,24 @@ test('links lead back, and tasks are listed and ticked', async () => {
   expect(noteSetTask(ctx, { noteId: id, line: 1, done: true }).markdown).toBe(markdown.replace('[ ]', '[x]'))
 })
 
+test('a linked meeting and a mentioned contact have their present names in the list and in tasks', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
+  const [person] = Object.values(
+    (await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ann Berg' }])).entities,
+  )
+  saveMeeting({ id: 'm1', title: 'Hello Jonas', lines: [['Me', 'Hello.']] })
+  await runJobs()
+  const markdown = `See [[meeting:m1|Hello Jonas]]\n- [ ] Ask @[${person!.id}|Ann Berg] of [[meeting:m1|Hello Jonas]]`
+  const { id } = noteSave(ctx, { title: 'Plan', markdown })
+  const known = await notesList(ctx)
+  db.run(`UPDATE meetings SET title = 'The pier [2]'`)
+  await ctx.identity.applyOps([{ op: 'renameEntity', entity: person!.id, name: 'Ann Bergmann' }])
+  const [note] = noteListUpdate(await notesList(ctx), known.map(noteRowVersion))
+  expect(note).toMatchObject({ preview: expect.stringMatching(/^See The pier \[2\] /) })
+  expect(await notesTasks(ctx)).toMatchObject([{ text: 'Ask Ann Bergmann of The pier [2]' }])
+  expect(noteGet(ctx, id).markdown).toBe(markdown)
+})
+
 test('a dismissed title or task is not suggested again in other words', async () => {
   const reply = { title: 'Crane rental', tasks: [{ text: 'Order the crane for Bergen' }] }
   const { ctx, runJobs } = await openTestMemory({

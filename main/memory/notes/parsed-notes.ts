@@ -1,11 +1,14 @@
 import type { NoteSource, NoteSummary } from '../../../common/memory/notes.ts'
-import { extractNoteLinks } from '../../../common/notes/note-links.ts'
+import { extractNoteLinks, type NoteLinks } from '../../../common/notes/note-links.ts'
+import { type InlinePart, parseNoteDocument, serializeNoteLine } from '../../../common/notes/note-markup.ts'
 import { parseTaskLines } from '../../../common/notes/note-tasks.ts'
 import { noteDisplayTitle, notePreview } from '../../../common/notes/note-text.ts'
 import { type MemoryContext, perMemory } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
 import { timeSlices } from '../db/time-slices.ts'
+import { getEntityRow } from '../rows/entities.ts'
+import { getMeetingRow } from '../rows/meetings.ts'
 import { getNoteRow } from '../rows/notes.ts'
 
 const SOURCES: readonly NoteSource[] = ['typed', 'dictation', 'voice', 'meeting', 'memory']
@@ -37,8 +40,9 @@ export function liveNoteRow(db: MemoryDb, id: string): NoteRow {
 export function liveNote(ctx: MemoryContext, row: NoteRow): LiveNote {
   const cache = cacheOf(ctx)
   let parsed = cache.get(row.id)
-  if (!parsed || parsed.title !== row.title || parsed.markdown !== markdownOf(row)) {
-    parsed = parse(row.id, row.title, markdownOf(row))
+  const isSame = parsed && parsed.title === row.title && parsed.markdown === markdownOf(row)
+  if (!parsed || !isSame || parsed.shown !== withPresentNames(ctx.db, parsed)) {
+    parsed = parse(ctx.db, row.id, row.title, markdownOf(row))
     cache.set(row.id, parsed)
   }
   return { row, parsed }
@@ -77,14 +81,33 @@ export function noteSummary({ row, parsed }: LiveNote): NoteSummary {
   }
 }
 
-function parse(id: string, title: string | null, markdown: string) {
+function parse(db: MemoryDb, id: string, title: string | null, markdown: string) {
+  const links = extractNoteLinks(markdown)
+  const shown = withPresentNames(db, { markdown, links })
   return {
     id,
     title,
     markdown,
-    displayTitle: noteDisplayTitle({ title, markdown }),
-    preview: notePreview({ title, markdown }),
-    links: extractNoteLinks(markdown),
-    tasks: parseTaskLines(markdown),
+    shown,
+    displayTitle: noteDisplayTitle({ title, markdown: shown }),
+    preview: notePreview({ title, markdown: shown }),
+    links,
+    tasks: parseTaskLines(shown),
   }
+}
+
+/** A link keeps the title, and a mention the name, of the time when it was written. */
+function withPresentNames(
+  db: MemoryDb,
+  { markdown, links: { meetingIds, entityIds } }: { markdown: string; links: NoteLinks },
+): string {
+  if (meetingIds.length + entityIds.length === 0) return markdown
+  const present = (part: InlinePart): InlinePart => {
+    if (part.t === 'link' && part.kind === 'meeting')
+      return { ...part, label: getMeetingRow(db, part.id)?.title || part.label }
+    if (part.t === 'mention') return { ...part, label: getEntityRow(db, part.id)?.name || part.label }
+    return part
+  }
+  const { lines } = parseNoteDocument(markdown)
+  return lines.map(line => serializeNoteLine({ ...line, inline: line.inline.map(present) })).join('\n')
 }

@@ -1,7 +1,7 @@
 import { Editor, type JSONContent } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
 import { ChangeSet } from '@tiptap/pm/changeset'
-import { Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import { EditorContent, ReactNodeViewRenderer } from '@tiptap/react'
 import { type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useState } from 'react'
@@ -61,12 +61,22 @@ function replaceChanged({ state, schema, view }: Editor, content: JSONContent, i
   view.dispatch(tr.setMeta('addToHistory', isOwnEdit).setMeta('preventUpdate', true))
 }
 
+/** Links keep the title that their meeting had when they were made; what is copied has those that are shown. */
+function withLabels(content: Fragment, labelOf: (token: NoteTokenAttributes) => string): Fragment {
+  const labelled = (node: Node): Node =>
+    node.type.name === NoteToken.name
+      ? node.type.create({ ...node.attrs, label: labelOf(node.attrs as NoteTokenAttributes) })
+      : node.copy(withLabels(node.content, labelOf))
+  return Fragment.from(content.content.map(node => (node.isText ? node : labelled(node))))
+}
+
 export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChange }: NoteEditorProps) {
   const t = useTranslate()
   const [built, setBuilt] = useState<{ editor: Editor; menu: MenuStore; handle: NoteEditorHandle }>()
   const report = useEffectEvent(onChange)
   const currentSources = useEffectEvent(() => sources)
   const openToken = useEffectEvent((token: NoteTokenAttributes) => resolver.open(token))
+  const shownLabel = useEffectEvent((token: NoteTokenAttributes) => resolver.resolve(token).label)
 
   useLayoutEffect(() => {
     const note = readNoteDocument(markdown)
@@ -96,6 +106,8 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
         transformPastedHTML: tablesAsLines,
         clipboardTextParser: pastedText,
         transformPasted: withLinks,
+        transformCopied: ({ content, openStart, openEnd }) =>
+          new Slice(withLabels(content, shownLabel), openStart, openEnd),
         clipboardSerializer,
         clipboardTextSerializer: copiedText,
         handlePaste(view, { clipboardData }) {
