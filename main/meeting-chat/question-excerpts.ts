@@ -15,14 +15,14 @@ const SPAN_BEGINS =
   /(?:最[初後近]|冒頭|[始初]め|はじめ|終わり|前半|後半|直近|過去|残り|あと|[こそ]の|ここ)の?\s*$/
 const SPAN_GOES_ON = /^\s*(?:[前後間半]|以[内上下]|未満)/
 const IS_PLACE =
-  /^(?:\s*の)?\s*(?:[頃台目に]|ころ|ごろ|あたり|辺り|付近|では|時点|地点|経過|ところ|[箇個]?所|場面|部分|発言|\P{L}*$)/u
+  /^(?:\s*の)?\s*(?:[頃台目に]|ころ|ごろ|あたり|辺り|付近|では|から|過ぎ|時点|地点|経過|ところ|[箇個]?所|場面|部分|発言|\P{L}*$)/u
 const LINE_NUMBERS = [
   /\b(?:line|ln)\.?\s*#?\s*(\d{1,5})\b/gi,
   /\[(\d{1,5})\]/g,
   // "3行で" asks for three lines
   /(\d{1,5})\s*(?:行目|(?<=第\s*\d+\s*)行)/g,
   // after a noun it numbers that: "ticket #42"
-  /(?<=(?:^|[^\p{L}\p{N}\s]|\b(?:in|at|on|of|to|from|about|and|see))\s*)#(\d{1,5})\b/giu,
+  /(?<=(?:^|[^\p{L}\p{N}\s]|\b(?:in|at|on|of|to|from|about|see))\s*)#(\d{1,5})\b/giu,
 ]
 
 function parseQuestionRefs(question: string): QuestionRef[] {
