@@ -12,6 +12,8 @@ import { isSameUser } from './same-user.ts'
 interface RouteContext {
   params: Record<string, string>
   url: URL
+  /** Aborts when whoever asked hangs up. */
+  signal: AbortSignal
 }
 
 /** One address of an outside service. `path` may hold ":name" segments and end in "*". */
@@ -209,7 +211,10 @@ export class Router {
       ),
       ...(method === 'GET' ? {} : { body }),
     })
-    const response = await replyOf(found.route, request, { params: found.params, url })
+    const gone = new AbortController()
+    outgoing.on('close', () => gone.abort())
+    const context = { params: found.params, url, signal: gone.signal }
+    const response = await replyOf(found.route, request, context)
     outgoing.writeHead(response.status, Object.fromEntries(response.headers))
     await sendBody(response, outgoing, fault?.cutAfter)
   }

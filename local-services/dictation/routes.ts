@@ -21,14 +21,14 @@ export function dictationRoutes(accounts: Accounts, relay: Relay, transcribeFile
         key: await issueSpeechKey(accounts, relay, account),
         expiresAt: new Date(Date.now() + KEY_LIFETIME_MS),
       }),
-    'POST /api/dictate/clean': async request => {
+    'POST /api/dictate/clean': async (request, { signal }) => {
       const body = await request.json()
       if (!isRecord(body)) return json({ error: 'invalid_request' }, 400)
       const isCommand = body.mode === 'command'
       if (!relay.model && isCommand) throw needsModel()
       if (!relay.model) return json({ text: body.text, fallback: true, reason: 'nomodel' })
       const prompt = isCommand ? COMMAND_PROMPT : CLEAN_PROMPT
-      const reply = await relay.model.complete(prompt, JSON.stringify(body))
+      const reply = await relay.model.complete(prompt, JSON.stringify(body), signal)
       const given = String(isCommand ? body.selection : body.text)
       const text = writtenText(reply, given)
       return json(

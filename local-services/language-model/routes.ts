@@ -43,11 +43,11 @@ export function languageModelRoutes(
   }
 
   const backend = signedInRoutes(accounts, {
-    'POST /api/llm/chat': async request => {
+    'POST /api/llm/chat': async (request, { signal }) => {
       const tier = request.headers.get('X-Tavrine-Tier')
       const headers: Record<string, string> = tier ? { 'X-Tavrine-Tier-Served': tier } : {}
       if (!relay.model) return chat(request, headers)
-      const reply = await relay.model.chat((await request.json()) as ChatBody, tier ?? '')
+      const reply = await relay.model.chat((await request.json()) as ChatBody, tier ?? '', signal)
       const type = reply.headers.get('Content-Type') ?? 'application/json'
       return new Response(reply.body, { headers: { ...headers, 'Content-Type': type } })
     },

@@ -1,3 +1,4 @@
+import { unhurried } from '../../platform/unhurried.ts'
 import { HttpError } from '../router.ts'
 
 /**
@@ -12,7 +13,7 @@ export async function providerRequest(
   const { scheme, key } = credentials
   const headers = new Headers(init.headers)
   if (key) headers.set('Authorization', `${scheme} ${key}`)
-  const reply = await fetch(url, { ...init, headers }).catch(() => {
+  const reply = await fetch(url, { ...init, headers, ...unhurried }).catch(() => {
     throw new HttpError(502, { error: `${new URL(url).host} can't be reached.` })
   })
   if (reply.ok) return reply

@@ -1,6 +1,7 @@
 import type { SupportRequest } from '../../bridge/support.ts'
 import { type AccountDeletionOutcome, sameAddress } from '../../common/auth.ts'
 import { fieldsOf, isRecord } from '../../common/values.ts'
+import { unhurried } from '../../platform/unhurried.ts'
 import { CodedError } from '../basics/requests.ts'
 import { timeoutSignal } from '../basics/timeout-signal.ts'
 import type { ServiceEndpoints } from '../settings/service-endpoints.ts'
@@ -94,7 +95,7 @@ export class BackendApi {
         ...headers,
       },
       body: isRaw ? body : body && JSON.stringify(body),
-      signal: timeoutMs === undefined ? signal : timeoutSignal(timeoutMs, signal),
+      ...(timeoutMs === undefined ? { signal } : { signal: timeoutSignal(timeoutMs, signal), ...unhurried }),
     })
   }
 

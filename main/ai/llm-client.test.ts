@@ -1,5 +1,9 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { languageModelRoutes } from '../../local-services/language-model/routes.ts'
+import { ModelRelay } from '../../local-services/relay/model-relay.ts'
 import { Router } from '../../local-services/router.ts'
 import { serviceEndpoints } from '../settings/service-endpoints.ts'
 import type { ServiceHosts } from '../settings/service-hosts.ts'
@@ -21,17 +25,18 @@ afterAll(() => service.close())
 afterEach(() => vi.restoreAllMocks())
 
 interface Setup {
+  webBase?: string
   key?: string
   bearer?: () => Promise<string>
 }
 
-function client({ key, bearer = async () => TOKEN }: Setup = {}) {
+function client({ webBase = base, key, bearer = async () => TOKEN }: Setup = {}) {
   const endpoints = serviceEndpoints({ llmGateway: `${base}/models` } as ServiceHosts)
   const settings = { getApiKey: async () => key ?? null }
   const reports: UsageReport[] = []
   const gateway = new LlmGateway({
     endpoints,
-    webBase: base,
+    webBase,
     settings,
     backend: { proxyAvailable: () => true, getSupabaseBearer: bearer },
   })
@@ -234,4 +239,36 @@ test('a service without embeddings answers null; no texts ask nothing', async ()
   expect(await client().llm.embed([], 'm1')).toEqual({ model: 'tvr-embed-1', dims: 0, vectors: [] })
   expect(service.requests).toHaveLength(before)
   expect(decodeEmbedding(Buffer.alloc(10).toString('base64'))).toHaveLength(2)
+})
+
+test('a model may think for longer than Node.js waits, and is told when nobody does any more', async () => {
+  const sender = Symbol.for('undici.globalDispatcher.1')
+  const patient = Reflect.get(globalThis, sender)
+  Reflect.set(globalThis, sender, new patient.constructor({ headersTimeout: 50, bodyTimeout: 50 }))
+  onTestFinished(() => void Reflect.set(globalThis, sender, patient))
+
+  const slow = createServer((_, response) => {
+    setTimeout(() => response.write('{"choices":[{"message":'), 1200)
+    setTimeout(() => response.end('{"content":"At last."}}]}'), 2400)
+  })
+  await once(slow.listen(0, '127.0.0.1'), 'listening')
+  const api = `http://127.0.0.1:${(slow.address() as AddressInfo).port}`
+  const model = new ModelRelay({ api, key: undefined, model: 'local', embedModel: '' })
+  const relay = new Router(languageModelRoutes(false, { model }, { accountOf: () => 'anybody' }), [])
+  const { llm } = client({ webBase: `http://127.0.0.1:${await relay.listen(0)}` })
+  onTestFinished(() => void [relay, slow].map(server => server.close()))
+
+  const hurried = expect(fetch(api)).rejects.toThrow('fetch failed')
+  expect((await llm.complete(request)).text).toBe('At last.')
+  await hurried
+
+  const stop = new AbortController()
+  const given = once(slow, 'request')
+  const answer = llm.complete({ ...request, signal: stop.signal })
+  const [, reply] = await given
+  const left = once(reply, 'close')
+  stop.abort()
+  await expect(answer).rejects.toThrow('aborted')
+  await left
+  expect(reply.writableFinished).toBe(false)
 })

@@ -1,4 +1,5 @@
 import type { FailureCode } from '../../common/failure-codes.ts'
+import { unhurried } from '../../platform/unhurried.ts'
 import type { BackendApi } from '../accounts/backend-api.ts'
 import { Listeners } from '../basics/listeners.ts'
 import { CodedError } from '../basics/requests.ts'
@@ -113,6 +114,7 @@ export class LlmGateway {
         },
         body: JSON.stringify(body),
         signal,
+        ...unhurried,
       })
     } catch (error) {
       // a header that can't be sent is quoted in the platform's message

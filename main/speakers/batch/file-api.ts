@@ -1,6 +1,7 @@
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import { SAMPLE_RATE, toPcm16 } from '../../../common/sound/pcm.ts'
 import { wavHeader } from '../../../common/sound/wav.ts'
+import { unhurried } from '../../../platform/unhurried.ts'
 import { STT_CONTEXT_TERMS } from '../../speech/service-protocol.ts'
 import { recordOf, requestSignal } from './backend-requests.ts'
 
@@ -24,7 +25,7 @@ export async function transcribeFile(
   const headers = { Authorization: `Bearer ${key}` }
   const request = async (step: string, path: string, init: RequestInit = {}) =>
     recordOf(
-      await fetch(api + path, { headers, ...init, signal: requestSignal(signal) }),
+      await fetch(api + path, { headers, ...init, signal: requestSignal(signal), ...unhurried }),
       `STT batch ${step} failed`,
     )
   const created: string[] = []
