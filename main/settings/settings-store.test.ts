@@ -28,26 +28,24 @@ test('service keys are sealed on disk and never among the settings that pages re
 })
 
 test.each([
-  ['the only account', ['ann'], ['light', '/vault', '/meetings']],
-  ['none of several accounts', ['ann', 'ben'], ['light', '', '/default']],
-])(
-  'a folder stays with the account that chose it, and one from older builds with %s',
-  async (_, ids, kept) => {
-    const folder = mkdtempSync(join(tmpdir(), 'settings-'))
-    const shared = { theme: 'light', obsidianVaultPath: '/vault', defaultSavePath: '/meetings' }
-    writeFileSync(join(folder, 'pellwyn-settings.json'), JSON.stringify(shared))
-    for (const id of ids) writeFileSync(join(folder, `memory-${id}.sqlite`), '')
-    const seenBy = async (userId: string) => {
-      const settings = await SettingsStore.open(folder, '/default', sealer)
-      settings.followAccount(userId)
-      const { theme, obsidianVaultPath, defaultSavePath } = settings.getAll()
-      return { settings, seen: [theme, obsidianVaultPath, defaultSavePath] }
-    }
-    const { settings, seen } = await seenBy('ann')
-    expect(seen).toEqual(kept)
-    await settings.set('obsidianVaultPath', '/other')
-    expect((await seenBy('ben')).seen).toEqual(['light', '', '/default'])
-    expect((await seenBy('ann')).seen).toEqual(['light', '/other', kept[2]])
-    expect(settings.get('defaultSavePath', 'ben')).toBe('/default')
-  },
-)
+  ['the only account', ['ann']],
+  ['the first of several accounts to sign in', ['ann', 'ben']],
+  ['the first account that there is', []],
+])('a folder stays with the account that chose it, and one from older builds with %s', async (_, ids) => {
+  const folder = mkdtempSync(join(tmpdir(), 'settings-'))
+  const shared = { theme: 'light', obsidianVaultPath: '/vault', defaultSavePath: '/meetings' }
+  writeFileSync(join(folder, 'pellwyn-settings.json'), JSON.stringify(shared))
+  for (const id of ids) writeFileSync(join(folder, `memory-${id}.sqlite`), '')
+  const seenBy = async (userId: string) => {
+    const settings = await SettingsStore.open(folder, '/default', sealer)
+    settings.followAccount(userId)
+    const { theme, obsidianVaultPath, defaultSavePath } = settings.getAll()
+    return { settings, seen: [theme, obsidianVaultPath, defaultSavePath] }
+  }
+  const { settings, seen } = await seenBy('ann')
+  expect(seen).toEqual(['light', '/vault', '/meetings'])
+  await settings.set('obsidianVaultPath', '/other')
+  expect((await seenBy('ben')).seen).toEqual(['light', '', '/default'])
+  expect((await seenBy('ann')).seen).toEqual(['light', '/other', '/meetings'])
+  expect(settings.get('defaultSavePath', 'ben')).toBe('/default')
+})

@@ -6,6 +6,7 @@ import { DEFAULT_MODELS } from '../../common/providers.ts'
 import { SECRET_SLOTS, type SecretSlot, type Settings } from '../../common/settings.ts'
 import { fieldsOf, isRecord, ownValue } from '../../common/values.ts'
 import { changeJsonFile, readJsonFile } from '../basics/atomic-file.ts'
+import { inBackground } from '../basics/in-background.ts'
 import { readPrivateJson } from '../basics/private-file.ts'
 
 /** Seals the user's service keys where the system has a key ring. */
@@ -88,15 +89,15 @@ const settingsFile = (userData: string) => join(userData, 'pellwyn-settings.json
 const accountFile = (userData: string, userId: string | null) =>
   join(userData, `account-settings-${userId ?? 'anonymous'}.json`)
 
-/** Older builds had one choice for everybody. Of several accounts, nobody knows which made it: each chooses anew. */
+/** Older builds had one choice for everybody. Without a single account to take it over, the next to sign in does. */
 async function handOver(userData: string, settings: Record<string, unknown>): Promise<void> {
   const shared = Object.entries(settings).filter(([key]) => ACCOUNT_KEYS.includes(key))
   if (!shared.length) return
   const names = await readdir(userData)
   const [only, another] = names.flatMap(name => /^memory-([\w-]+)\.sqlite$/.exec(name)?.[1] ?? [])
-  if (!only) return
+  if (!only || another) return
   const own = Object.fromEntries(shared)
-  if (!another) await changeJsonFile(accountFile(userData, only), isRecord, stored => ({ ...own, ...stored }))
+  await changeJsonFile(accountFile(userData, only), isRecord, stored => ({ ...own, ...stored }))
   for (const [key] of shared) delete settings[key]
 }
 
@@ -139,6 +140,21 @@ export class SettingsStore {
 
   followAccount(userId: string | null): void {
     this.#userId = userId
+    const shared = this.#valuesIn(this.#file)
+    if (userId && ACCOUNT_KEYS.some(key => Object.hasOwn(shared, key)))
+      inBackground('settings', 'the folders of an older build were not taken over', () =>
+        this.#takeOver(shared, accountFile(this.#options.userData, userId)),
+      )
+  }
+
+  /** In effect at once: the services that follow the account next ask for its folders. */
+  async #takeOver(shared: Record<string, unknown>, own: string): Promise<void> {
+    const entries = Object.entries(shared)
+    const isOwn = ([key]: [string, unknown]) => ACCOUNT_KEYS.includes(key)
+    this.#values.set(own, { ...Object.fromEntries(entries.filter(isOwn)), ...this.#valuesIn(own) })
+    this.#values.set(this.#file, Object.fromEntries(entries.filter(entry => !isOwn(entry))))
+    await this.#save(own)
+    await this.#save(this.#file)
   }
 
   /** `userId` is for what an account began that has signed out since. */
