@@ -14,7 +14,7 @@ const en = {
   transcript: 'Transcript',
   liveTitle: 'Live assistant',
   liveBody:
-    'While this is on, the transcript and the speaker names of a running meeting are sent here unencrypted. Your assistant reads them at /api/live/current with your access token.',
+    'To connect your own AI assistant you need a backend; there is none on this computer. While this is on, the transcript and the speaker names of a running meeting are kept here unencrypted, and nobody reads them.',
   email: 'Email',
   refused: 'Wrong email or password.',
   turnOn: 'Turn on',
@@ -39,7 +39,7 @@ const ja: typeof en = {
   transcript: '文字起こし',
   liveTitle: 'ライブアシスタント',
   liveBody:
-    'オンの間、進行中の会議の文字起こしと話者名が暗号化されずにここへ送られます。アシスタントはアクセストークンを使って /api/live/current から読み取ります。',
+    'お使いのAIアシスタントを接続するにはバックエンドが必要ですが、このコンピューターにはありません。オンの間、進行中の会議の文字起こしと話者名が暗号化されずにここに保持されますが、読み取る相手はいません。',
   email: 'メールアドレス',
   refused: 'メールアドレスまたはパスワードが違います。',
   turnOn: 'オンにする',

@@ -1,4 +1,5 @@
 import { ExternalLink } from 'lucide-react'
+import { usesLocalServices } from '../bridge/local-services.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { useBridgeQuery } from '../bridge/query.ts'
 import { Button } from '../kit/Button.tsx'
@@ -19,17 +20,21 @@ export function LiveAssistantStatus() {
   const { lang } = useLanguage()
   const status = useBridgeQuery(['live', 'status'], ({ live }) => live.status())
   const state = status.isError ? 'paused' : (status.data?.state ?? 'checking')
-  if (state === 'signed-out') return null
+  // an assistant gets no access from the local services, but whoever turned this on may turn it off
+  const isLocal = usesLocalServices()
+  if (state === 'signed-out' || (isLocal && !status.data?.enabled)) return null
 
   const openOnWeb = (path: string) => window.open(`${bridge()?.webBase}${path}`)
   return (
     <Section title={t('live.title')}>
       <SettingsBlock title={t(stateTexts[state])} description={t('live.desc')}>
         <div className={styles.fields}>
-          <Button variant="secondary" onClick={() => openOnWeb(lang === 'ja' ? '/ja/live' : '/live')}>
-            <ExternalLink size={16} aria-hidden />
-            {t('live.guide')}
-          </Button>
+          {!isLocal && (
+            <Button variant="secondary" onClick={() => openOnWeb(lang === 'ja' ? '/ja/live' : '/live')}>
+              <ExternalLink size={16} aria-hidden />
+              {t('live.guide')}
+            </Button>
+          )}
           <Button variant="secondary" onClick={() => openOnWeb('/app/settings')}>
             <ExternalLink size={16} aria-hidden />
             {t('live.openSettings')}

@@ -4,7 +4,7 @@ export const live: typeof English = {
   title: 'Tavrine Live',
   desc: 'お使いのAIアシスタントが会議の進行をその場で追い、助言します。ウェブ版Tavrineの設定でオンにしてから、アシスタントを一度だけ接続してください。',
   desc_local:
-    'お使いのAIアシスタントが会議の進行をその場で追い、助言します。ブラウザで開く設定ページでオンにしてから、アシスタントを一度だけ接続してください。',
+    'お使いのAIアシスタントを接続するにはバックエンドが必要です。それまでは、ブラウザで開く設定ページでオフにしてください。',
   on: 'Tavrine Live：オン',
   off: 'Tavrine Live：オフ',
   paused: 'Tavrine Live：一時停止中（オフライン）',
