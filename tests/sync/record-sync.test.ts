@@ -436,6 +436,44 @@ test('a push that just missed another one is united with it', async () => {
   }
 })
 
+test('of two contacts that were merged into each other one stays, also when a clock was ahead', async () => {
+  const { a, b } = await twoDevices()
+  const changedAt = ({ db }: Device, name: string) =>
+    db.scalar<string>(`SELECT changed_at FROM sync_outbox WHERE id = 'person:' || ?`, name) ?? ''
+  const setTime = ({ db }: Device, name: string, seconds: number) =>
+    db.run(
+      `UPDATE sync_outbox SET changed_at = ? WHERE id = 'person:' || ?`,
+      new Date(start + seconds * 1000).toISOString(),
+      name,
+    )
+  const start = Date.now() + 600_000
+  await a.editContacts(
+    person('Maria', { attributes: { role: 'CFO' } }),
+    person('Mia', { attributes: { city: 'Oslo' } }),
+  )
+  for (const name of ['maria', 'mia']) setTime(a, name, 0)
+  await inTurn(a, b)
+  await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+  await b.editContacts({ op: 'mergeEntities', from: 'person:maria', into: 'person:mia' })
+  // neither deletion may reach a device of an older build later than what stayed here
+  expect(changedAt(a, 'maria') > changedAt(b, 'maria')).toBe(true)
+  expect(changedAt(b, 'mia') > changedAt(a, 'mia')).toBe(true)
+
+  // as an older build may have queued them
+  for (const [device, kept, deleted] of [
+    [a, 'maria', 'mia'],
+    [b, 'mia', 'maria'],
+  ] as const) {
+    setTime(device, kept, 1)
+    setTime(device, deleted, 2)
+  }
+  await inTurn(a, b, a, b)
+  for (const { vault } of [a, b])
+    expect(Object.values((await vault.getStore()).entities)).toMatchObject([
+      { attributes: { role: 'CFO', city: 'Oslo' } },
+    ])
+})
+
 test('an edit that just missed the merge of its contact goes along with it', async () => {
   const { a, b, device } = await twoDevices()
   const late = await restartedWithPush(b, device, async (_, when) => {

@@ -127,7 +127,13 @@ class IdentityPlan {
       this.#requeue('entity', absorber.id, record)
       return true
     }
-    if (!local && !isReversed && entry && isLocalNewer(entry, wire.updated_at)) {
+    if (
+      !local &&
+      !isReversed &&
+      !this.#isLastOfTwo(incoming) &&
+      entry &&
+      isLocalNewer(entry, wire.updated_at)
+    ) {
       this.#conflict({
         kind: 'entity',
         id,
@@ -204,6 +210,13 @@ class IdentityPlan {
       const latest = this.#incoming.has(entity.id) ? this.#incoming.get(entity.id) : entity
       return latest?.mergedFrom?.some(former => former.id === id)
     })
+  }
+
+  /** Merged into each other on two devices, and the one that is still here is about to be deleted. */
+  #isLastOfTwo({ id, mergedFrom = [] }: VaultEntity): boolean {
+    return mergedFrom.some(former =>
+      this.#entities.get(former.id)?.mergedFrom?.some(absorbed => absorbed.id === id),
+    )
   }
 
   #put(entity: VaultEntity): void {

@@ -2,8 +2,9 @@ import type { VaultStore } from '../../../../common/identity/vault-store.ts'
 import type { MemoryDb } from '../../../memory/db/memory-db.ts'
 import { forgetConflicts } from '../bookkeeping.ts'
 import { canonicalJson } from '../canonical-json.ts'
-import { normalisedTime, splitLocalId } from '../kinds.ts'
+import { instant, normalisedTime, splitLocalId } from '../kinds.ts'
 import { markOutbox } from '../outbox.ts'
+import { knownVersion } from '../versions.ts'
 import {
   entityFingerprint,
   MERGE_HASH,
@@ -40,11 +41,16 @@ export function scanIdentity(
       if (isSynced) return
       queued.delete(key)
       db.run('INSERT OR REPLACE INTO sync_scan VALUES (?, ?, ?)', kind, id, hash)
-      markOutbox(db, kind, id, seed ? normalisedTime(seedTime) : now, { onlyIfAbsent: seed })
+      const time = seed
+        ? normalisedTime(seedTime)
+        : changeTime(db, kind, id, { now, isMergedAway: merged.has(id) })
+      markOutbox(db, kind, id, time, { onlyIfAbsent: seed })
       if (hash === DELETED_HASH) forgetConflicts({ db }, kind, id)
       count++
     }
 
+    const pairs = mergePairs(store)
+    const merged = new Set([...pairs.values()].map(({ from }) => from))
     for (const entity of Object.values(store.entities))
       meet('entity', entity.id, entityFingerprint(entity), entity.updatedAt)
     const profile = profileRecord(store)
@@ -54,12 +60,26 @@ export function scanIdentity(
     if (!seed || !isEmpty) meet('profile', 'self', canonicalJson(profile))
     else if (!unmet.delete('profile|self'))
       rememberIdentityHash(db, 'profile', 'self', canonicalJson(profile))
-    for (const [id, { into }] of mergePairs(store))
-      meet('merge', id, MERGE_HASH, store.entities[into]?.updatedAt)
+    for (const [id, { into }] of pairs) meet('merge', id, MERGE_HASH, store.entities[into]?.updatedAt)
     for (const key of [...unmet.keys()]) meet(...splitLocalId(key), DELETED_HASH, now)
     // taken back before they were sent; whoever restores a lost contacts file must not find them
     for (const key of queued.keys())
       db.run('DELETE FROM sync_scan WHERE kind = ? AND id = ?', ...splitLocalId(key))
     return count
   })
+}
+
+/**
+ * Two devices may merge two contacts into each other before they hear of it. Where a clock that is ahead has stamped
+ * one of them, each deletion could be later than what the other device kept, and both contacts would be gone.
+ */
+function changeTime(
+  db: MemoryDb,
+  kind: string,
+  id: string,
+  { now, isMergedAway }: { now: string; isMergedAway: boolean },
+): string {
+  const known = kind === 'entity' ? instant(knownVersion(db, kind, id)?.updated_at) : 0
+  if (known < instant(now)) return now
+  return new Date(known + (isMergedAway ? 1 : 1000 + Math.floor(Math.random() * 1000))).toISOString()
 }
