@@ -6,8 +6,10 @@ import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
+import { useMemoryQuery } from '../memory/client/query.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import styles from './SummaryTab.module.css'
+import { withSettledTasks } from './settled-tasks.ts'
 import { rewriteSummary, useSummaries, writeSummary } from './summary-writing.ts'
 
 interface SummaryTabProps {
@@ -20,6 +22,9 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
   const { lang } = useLanguage()
   const state = useSummaries(summaries => summaries[meetingId])
   const finished = isSummaryFinished(summary)
+  const { data: actions = [] } = useMemoryQuery(['meetingActions', meetingId], memory =>
+    memory.meetingActions(meetingId),
+  )
   return (
     <section className={styles.summary}>
       <div className={styles.bar}>
@@ -48,7 +53,7 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
       </div>
       {finished && (
         <MarkdownView
-          source={localizeSummaryJa(withoutTitle(summary), lang)}
+          source={localizeSummaryJa(withSettledTasks(withoutTitle(summary), actions), lang)}
           // the earlier summary can be read while the next one is written
           className={classNames(styles.text, state?.writing && layout.soft)}
         />
