@@ -35,6 +35,8 @@ const SAME_IDENTITY_MS = 10_000
 /** A membership that is learned of later than this after a recording may be newer than the recording. */
 const SAME_MEMBERSHIP_MS = HOUR_MS
 
+const EVERYBODY: VisibilityChoice = { visibility: 'company', participants: [] }
+
 type Code = CompanyFailure['error']
 /** Before the meeting is in the cloud these say nothing about it. */
 const refusedMember: Code[] = ['forbidden', 'not_enterprise']
@@ -104,7 +106,8 @@ export function visibilityQueue({ api, identity, scope }: CompanyContext, deps: 
     const isOwn = userId === scope.userId
     // one that goes up again keeps its readers
     const me = isOwn && !accessLike?.includes(meetingId) ? identity.knownMember : null
-    const known = me ? choiceForNewMeetings(me, chosen) : undefined
+    // the default is for recordings, and doesn't narrow what all parts of a merged meeting are open to
+    const known = me ? choiceForNewMeetings(me, chosen ?? (accessLike ? EVERYBODY : null)) : undefined
     const promised = accessLike?.length === 0 ? ONLY_ME : known
     const plan =
       promised && chosen && !accessLike

@@ -308,11 +308,13 @@ test.each([
 ])('parts open to %j merge into a meeting open to %j', async (stored, choice) => {
   const ids = [MEETING.replace('1', '2'), MEETING.replace('1', '3')]
   const backend = testBackend(request => {
+    if (request === 'GET /me') return { ...MEMBER, myDefault: 'participants' }
     if (!request.includes('meeting_access')) return undefined
     const row = stored[ids.findIndex(id => request.includes(id))]
     return row ? [{ ...row, category: 'hr' }] : refused(500)
   })
   const client = backend.signIn()
+  await client.me(false)
   await client.expectMeeting(MEETING, 'ann', ids)
   expect(await client.pendingVisibility(MEETING)).toEqual(choice)
   await client.applyPendingVisibility(MEETING)
