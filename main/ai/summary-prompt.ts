@@ -130,7 +130,13 @@ export function titlePrompt(transcriptText: string): { system: string; user: str
 
 /** What models wrap around a title comes off; null when no title is left. */
 export function cleanTitle(text: string | null | undefined): string | null {
-  const lines = (text ?? '').split('\n').flatMap(each => stripMarkdown(each).trim() || [])
+  const written = text ?? ''
+  // several numbers count proposals; a single one belongs to the title, as in "2. Quartalsplanung"
+  const isList = (written.match(/^\s*\d+[.)]\s/gm)?.length ?? 0) > 1
+  const lines = written.split('\n').flatMap(each => {
+    const number = isList ? '' : (/^\s*\d+\.\s+(?=\S)/.exec(each)?.[0] ?? '')
+    return (number + stripMarkdown(each.slice(number.length))).trim() || []
+  })
   // "Here is a title:" introduces it
   const line = lines.find(each => !/[:：]$/.test(each)) ?? lines[0]
   if (!line || isRefusal(line)) return null
