@@ -22,7 +22,7 @@ export const e2ee = {
   unlockInBrowserSub: 'If your meetings are already unlocked in your browser, this unlocks them here too.',
   rcEntryTitle: 'Enter your recovery code',
   rcEntryBody:
-    'Your password changed, so your meetings need the recovery code to unlock once. It re-binds them to the new password.',
+    'Enter your recovery code to open your meetings on this computer. If your password was reset, the new one opens them from then on.',
   rcEntryBodyNoPassword: 'Enter your recovery code to open your meetings on this computer.',
   rcPlaceholder: 'XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX',
   rcUnlock: 'Unlock with recovery code',

@@ -24,7 +24,7 @@ export const e2ee: typeof English = {
   unlockInBrowserSub: 'ブラウザですでに会議のロックを解除していれば、このアプリのロックも解除できます。',
   rcEntryTitle: 'リカバリーコードを入力',
   rcEntryBody:
-    'パスワードが変更されたため、会議のロックを解除するには、一度だけリカバリーコードが必要です。その後は新しいパスワードで開けます。',
+    'このパソコンで会議を開くには、リカバリーコードを入力してください。パスワードを再設定した場合は、その後は新しいパスワードで開けます。',
   rcEntryBodyNoPassword: 'このパソコンで会議を開くには、リカバリーコードを入力してください。',
   rcPlaceholder: 'XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX-XXXX',
   rcUnlock: 'リカバリーコードでロックを解除',
