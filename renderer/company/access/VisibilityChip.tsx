@@ -41,7 +41,8 @@ function MemberChip({ me, meetingId }: { me: MemberMe; meetingId: string }) {
   const level = () => {
     if (!record) return t('company.meetingAccess.chip', { level: t('company.meetingAccess.unknown') })
     if (hasPeople) return t('company.meetingAccess.levels.people')
-    return t(`company.visibility.${visibility ?? 'companyDefault'}`)
+    const shown = t(`company.visibility.${record.visibility}`)
+    return record.isDefault ? t('company.visibility.companyDefault', { level: shown }) : shown
   }
   const chip = (
     <Chip

@@ -72,7 +72,7 @@ export const company = {
     companyDesc: 'Everyone in {org} can open it.',
     executiveDesc: 'Owners, admins and executives, plus the people who took part.',
     label: 'Who can see this meeting',
-    companyDefault: 'Company default',
+    companyDefault: 'Company default: {level}',
     defaultNote: 'Using your company’s default.',
     saved: 'Visibility updated.',
     notSynced: 'This meeting has not reached the cloud yet. Try again in a moment.',

@@ -72,7 +72,7 @@ export const company: typeof English = {
     companyDesc: '{org} の全員が開けます。',
     executiveDesc: 'オーナー、管理者、役員と、会議に参加した人が開けます。',
     label: 'この会議の公開範囲',
-    companyDefault: '会社の既定',
+    companyDefault: '会社の既定：{level}',
     defaultNote: '会社の既定の公開範囲です。',
     saved: '公開範囲を変更しました。',
     notSynced: 'この会議はまだクラウドに届いていません。しばらくしてからもう一度お試しください。',
