@@ -12,6 +12,9 @@ export const AUDIO_EXTENSIONS = [
   'aac',
   'mkv',
   'avi',
+  'wma',
+  'amr',
+  'aiff',
 ] as const
 export const VIDEO_EXTENSIONS = ['webm', 'mp4'] as const
 
@@ -28,6 +31,9 @@ export function detectAudioFormat(bytes: Uint8Array): (typeof AUDIO_EXTENSIONS)[
   // what MP3 frames begin with too, but with a layer
   if (bytes[0] === 0xff && (bytes[1]! & 0xf6) === 0xf0) return 'aac'
   if (text(0, 4) === 'OggS') return 'ogg'
+  if (text(0, 4) === '\x30\x26\xb2\x75') return 'wma'
+  if (text(0, 5) === '#!AMR') return 'amr'
+  if (text(0, 4) === 'FORM' && /^AIF[FC]$/.test(text(8, 12))) return 'aiff'
   if (bytes.length >= 12 && text(4, 8) === 'ftyp') return /^M4[AB]/.test(text(8, 11)) ? 'm4a' : 'mp4'
   return 'mp3'
 }
