@@ -84,6 +84,7 @@ export function researchFailureText(code: string | null | undefined, t: Translat
 }
 
 export function researchStatusText({ status, progress }: TaskProgress, t: Translate): string {
+  if (status === 'reading' && progress.meetingsRead === 0) return t('memory.research.readingFirst')
   return t(`memory.research.status.${status}`, {
     searched: progress.meetingsSearched,
     total: progress.meetingsTotal,
