@@ -9,7 +9,6 @@ import { ChatHistoryStore } from './home-chat/chat-history-store.ts'
 import { HomeChat } from './home-chat/home-chat.ts'
 import { MeetingExtraction } from './learning/meeting-extraction.ts'
 import { SpeakerBackfill } from './learning/speaker-backfill.ts'
-import type { MeetingSource } from './meeting-summaries.ts'
 import { createVaultModel } from './model/vault-model.ts'
 import { RenamedSpeakers } from './people/renamed-speakers.ts'
 import type { VaultManager } from './vault-manager.ts'
@@ -18,7 +17,7 @@ import { registerVaultHandlers, type VaultServices } from './vault-requests.ts'
 interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendToMainWindow'> {
   userData: string
   vault: VaultManager
-  recordings: MeetingSource & Pick<RecordingService, 'updateSpeakerLabel'>
+  recordings: RecordingService
   gateway: LlmGateway
   settings: Pick<SettingsStore, 'get'>
   keys: Pick<KeyService, 'isUnlocked'>

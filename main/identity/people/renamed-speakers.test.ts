@@ -30,18 +30,27 @@ async function world() {
 }
 
 test('linked speakers who have the former name get the new one, and the former one again', async () => {
-  const { vault, save, start, labels, onUpdated } = await world()
+  const { vault, recordings, save, start, labels, onUpdated } = await world()
   await save('m1', ['Jonas Berger', JONAS], ['Jonas', JONAS])
   await save('m2', ['Jonas Berger'], ['Jonas Berger', 'person:another'])
+  const written = (name: string) => `${name} sends it to Jonas Bergerson; Jonas pays.`
+  const text = async () => {
+    const meeting = await recordings.getMeetingData('m1')
+    return [meeting?.summary, meeting?.notes?.sections[0]?.bullets[0]?.text]
+  }
+  await recordings.updateSummary('m1', written('Jonas Berger'))
+  const bullet = { id: 'b', kind: 'point', text: written('Jonas Berger') }
+  await recordings.saveNotes('m1', { version: 1, sections: [{ title: '', bullets: [bullet] }] } as never)
   const renamed = start()
   let done = Promise.resolve()
   vault.onRenamed((...news) => {
     done = renamed.follow(...news)
   })
-  for (const name of ['Jonas Bergmann', 'Jonas Berger']) {
+  for (const name of ['Jonas Berger-Klein', 'Jonas Berger']) {
     await vault.applyEdit([{ op: 'renameEntity', entity: JONAS, name }])
     await done
     expect(await labels('m1')).toEqual([name, 'Jonas'])
+    expect(await text()).toEqual([written(name), written(name)])
     expect(await labels('m2')).toEqual(['Jonas Berger', 'Jonas Berger'])
     expect(onUpdated).toHaveBeenLastCalledWith(['m1'])
   }

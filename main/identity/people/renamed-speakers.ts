@@ -2,8 +2,9 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
+import { IN_WORD } from '../../../common/scripts.ts'
 import { isOwnLabel } from '../../../common/speakers/speaker-labels.ts'
-import { jsonEqual, messageOf } from '../../../common/values.ts'
+import { escapeRegExp, jsonEqual, messageOf } from '../../../common/values.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
@@ -17,12 +18,16 @@ const PAUSE_MS = 100
 interface RenamedSpeakersDeps {
   userData: string
   vault: Pick<VaultManager, 'account' | 'getStore'>
-  library: Pick<RecordingService, 'getMeetingsList' | 'updateSpeakerLabel'>
+  library: Pick<
+    RecordingService,
+    'getMeetingsList' | 'getMeetingData' | 'updateSpeakerLabel' | 'updateSummary' | 'editNotes'
+  >
   onUpdated: (meetingIds: string[]) => void
 }
 
 /**
- * When a contact gets another name, so do the speakers in all meetings who are linked to it and have the former one.
+ * When a contact gets another name, so do the speakers in all meetings who are linked to it and have the former one, and
+ * what was written about these meetings.
  * A note on disk tells the next start what is left to do.
  */
 export class RenamedSpeakers {
@@ -73,6 +78,7 @@ export class RenamedSpeakers {
         scope.signal.throwIfAborted()
         try {
           await library.updateSpeakerLabel(row.id, speaker.id, name, id)
+          await this.#renameInTexts(row.id, speaker.label, name)
           changed.push(row.id)
         } catch (error) {
           console.warn('[Vault] a speaker keeps the former name for now:', row.id, messageOf(error))
@@ -83,6 +89,23 @@ export class RenamedSpeakers {
     }
     if (changed.length > 0) onUpdated(changed)
     return isDone
+  }
+
+  /** Without the language model. A first name alone may be somebody else's too. */
+  async #renameInTexts(meetingId: string, from: string, name: string): Promise<void> {
+    const { library } = this.#deps
+    if (!/\S\s+\S/.test(from)) return
+    // one may be a part of the other
+    const [longer = '', shorter = ''] = [from, name].sort((a, b) => b.length - a.length).map(escapeRegExp)
+    const pattern = new RegExp(`(?<!${IN_WORD})(?:${longer}|${shorter})(?!${IN_WORD})`, 'gu')
+    const renamed = (text: string) => text.replace(pattern, () => name)
+    const summary = (await library.getMeetingData(meetingId))?.summary ?? ''
+    if (renamed(summary) !== summary) await library.updateSummary(meetingId, renamed(summary))
+    await library.editNotes(meetingId, notes => {
+      const text = JSON.stringify(notes)
+      const changed = JSON.parse(text, (_, value) => (typeof value === 'string' ? renamed(value) : value))
+      return JSON.stringify(changed) === text ? null : changed
+    })
   }
 
   #path({ userId }: AccountScope): string {
