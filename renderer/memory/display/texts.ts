@@ -84,7 +84,9 @@ export function researchFailureText(code: string | null | undefined, t: Translat
 }
 
 export function researchStatusText({ status, progress }: TaskProgress, t: Translate): string {
-  if (status === 'reading' && progress.meetingsRead === 0) return t('memory.research.readingFirst')
+  // the numbers come with the first results
+  if (status === 'searching' && progress.meetingsTotal === 0) return t('memory.research.begun.searching')
+  if (status === 'reading' && progress.meetingsRead === 0) return t('memory.research.begun.reading')
   return t(`memory.research.status.${status}`, {
     searched: progress.meetingsSearched,
     total: progress.meetingsTotal,

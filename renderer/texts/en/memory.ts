@@ -96,7 +96,7 @@ export const memory = {
     missing: 'This agentic search is no longer available.',
     noAnswer: 'No answer was written for this agentic search.',
     rateLimited: 'You have reached the agentic search limit for now. Try again later.',
-    readingFirst: 'Reading the first meetings',
+    begun: { searching: 'Searching your meetings', reading: 'Reading the first meetings' },
     // The names are those of the search's states.
     status: {
       queued: 'Waiting to start',

@@ -98,7 +98,7 @@ export const memory: typeof English = {
     missing: 'このエージェント検索はもう表示できません。',
     noAnswer: 'このエージェント検索では回答が作成されませんでした。',
     rateLimited: 'エージェント検索の利用上限に達しました。しばらくしてからもう一度お試しください。',
-    readingFirst: '最初の会議の内容を確認中',
+    begun: { searching: '会議を検索中', reading: '最初の会議の内容を確認中' },
     status: {
       queued: '開始待ち',
       planning: '検索を計画中',
