@@ -79,6 +79,14 @@ test('a long topic loses plain points, but nothing that was decided, promised or
   expect(bullets?.map(({ text }) => text).slice(6)).toEqual(['point 6', 'Pay', 'Ship'])
 })
 
+test('a long sentence keeps its end, and one that runs away shows that it lost it', () => {
+  const point =
+    'Die Geschäftsleitung stimmt der Verlängerung des Wartungsvertrags mit dem bisherigen Dienstleister um weitere zwölf Monate zu, allerdings nur unter der Voraussetzung, dass die Finanzabteilung schriftlich bestätigt, dass die Mittel vorhanden sind.'
+  const texts = (line: string) => parse(`## A\n- ${line} [12]`)?.topics[0]?.bullets.map(({ text }) => text)
+  expect(texts(point)).toEqual([point])
+  expect(texts('und so weiter '.repeat(100))).toEqual([expect.stringMatching(/^(und so weiter )+und so…$/)])
+})
+
 test.each(['', 'Sure, here you go!', 'NO CHANGE\nreally', '## A title without bullets', '- no topic'])(
   'the reply %j is not understood',
   reply => expect(parse(reply)).toBeNull(),

@@ -5,7 +5,8 @@ export const NOTES_LIMITS = {
   OVERLAP_LINES: 3,
   UPDATE_MAX_TOKENS: 3000,
   FINAL_MAX_TOKENS: 6000,
-  MAX_BULLET_CHARS: 200,
+  /** Only against replies that run away: a German sentence may well have 300. */
+  MAX_BULLET_CHARS: 600,
   MAX_BULLETS_PER_TOPIC: 7,
   MAX_TITLE_WORDS: 8,
 }
@@ -37,12 +38,13 @@ export function squeezeSpaces(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
 }
 
+/** Ends with "…" where something is missing. */
 export function clipAtWord(text: string, limit: number): string {
   const squeezed = squeezeSpaces(text)
   if (squeezed.length <= limit) return squeezed
-  const cut = squeezed.slice(0, limit)
+  const cut = squeezed.slice(0, limit - 1)
   const space = cut.lastIndexOf(' ')
-  return space > limit * 0.6 ? cut.slice(0, space) : cut
+  return `${space > limit * 0.6 ? cut.slice(0, space) : cut}…`
 }
 
 /** Null when the reply is not in the form that the model was asked for. */

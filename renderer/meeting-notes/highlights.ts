@@ -34,7 +34,7 @@ export function buildFallbackSections(
       bullets: [],
     }
     sections.set(from, section)
-    const highlight = capitalised(clipWithEllipsis(longestSentence(text)))
+    const highlight = capitalised(clipAtWord(longestSentence(text), MAX_HIGHLIGHT_CHARS))
     section.bullets.push({
       id: `b-${cite}`,
       speakerId: speaker_id,
@@ -52,8 +52,4 @@ function longestSentence(text: string): string {
   return text
     .split(/(?<=[.!?。！？])\s+/)
     .reduce((longest, each) => (each.length > longest.length ? each : longest))
-}
-
-function clipWithEllipsis(text: string): string {
-  return text.length <= MAX_HIGHLIGHT_CHARS ? text : `${clipAtWord(text, MAX_HIGHLIGHT_CHARS - 1)}…`
 }
