@@ -8,6 +8,7 @@ import { type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useStat
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { clipboardSerializer, copiedText } from './copied-text.ts'
+import { LongWords } from './long-words.ts'
 import type { SuggestionSources } from './menu-items.ts'
 import styles from './NoteEditor.module.css'
 import { NoteTokenView, ResolverContext } from './NoteTokenView.tsx'
@@ -90,6 +91,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
         ...blockExtensions,
         Placeholder.configure({ placeholder }),
         TokenWithView,
+        LongWords,
         extension,
         ...typing.extensions,
       ],
