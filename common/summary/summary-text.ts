@@ -16,6 +16,11 @@ export function withoutTitle(summary: string): string {
   return summary.replace(/^\s*# (?:Meeting Summary|会議の要約)\s*\n/, '')
 }
 
+/** For other programs: one that loads a picture tells its server who reads, and what a model put into the address. */
+export function withPicturesAsText(markdown: string): string {
+  return markdown.replaceAll('![', '!\\[').replace(/<(?=[a-z][\w-]*[\s/][^<>]*=)/gi, '&lt;')
+}
+
 const japaneseSummaryHeadings: ReadonlyMap<string, string> = new Map([
   ['Meeting Summary', '会議の要約'],
   ['TL;DR', '要点'],

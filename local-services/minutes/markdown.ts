@@ -1,3 +1,4 @@
+import { withPicturesAsText } from '../../common/summary/summary-text.ts'
 import type { Outline, Section } from './outline.ts'
 
 export function markdownOf({ kind, title, facts, sections, notice }: Outline): Buffer {
@@ -7,7 +8,7 @@ export function markdownOf({ kind, title, facts, sections, notice }: Outline): B
     ...sections.flatMap(section => [`## ${section.heading}`, bodyOf(section)]),
     `*${notice}*`,
   ]
-  return Buffer.from(`${blocks.join('\n\n')}\n`)
+  return Buffer.from(withPicturesAsText(`${blocks.join('\n\n')}\n`))
 }
 
 function bodyOf(section: Section): string {

@@ -2,7 +2,7 @@ import { formatClock } from '../../../common/clock.ts'
 import type { MeetingData, MeetingNotes, MeetingSpeaker, NotesBullet } from '../../../common/meeting.ts'
 import { titleIn } from '../../../common/meeting-title.ts'
 import { defaultSpeakerLabel, labelIn } from '../../../common/speakers/speaker-labels.ts'
-import { localizeSummaryJa, withoutTitle } from '../../../common/summary/summary-text.ts'
+import { localizeSummaryJa, withoutTitle, withPicturesAsText } from '../../../common/summary/summary-text.ts'
 import { formatTimestamp } from '../../../common/transcript/transcript-text.ts'
 import { parseJson } from '../../../common/values.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
@@ -70,7 +70,7 @@ export function renderObsidianNote(
           `**${labelOf(line.speaker_id, speakers)}** \`[${formatTimestamp(line.start)}]\` ${line.text.trim()}`,
       ),
   ]
-  return `${header.join('\n')}\n${paragraphs.join('\n\n')}\n`
+  return `${header.join('\n')}\n${withPicturesAsText(paragraphs.join('\n\n'))}\n`
 }
 
 export function renderNotesMarkdown(notes: MeetingNotes | null, speakers: readonly MeetingSpeaker[]): string {

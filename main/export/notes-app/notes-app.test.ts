@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import MarkdownIt from 'markdown-it'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { parse } from 'yaml'
 import type { MeetingData, MeetingMetadata, MeetingNotes } from '../../../common/meeting.ts'
@@ -72,6 +73,25 @@ test('a meeting becomes a note, linked from its attendee but not from the user',
     '# Plan\n\n**2026-03-04 09:05 · 3:05 · Mira, Dana**\n\n## Summary\n\nWe met.\n\n## Transcript\n\n**Dana** `[00:01:05]` Hello\n',
   )
   expect(readdirSync(join(vault, 'People'))).toEqual(['Dana.md'])
+})
+
+test('a picture in a summary is text, which no notes app loads', async () => {
+  const pictures = [
+    '![a](https://a.b/?c)',
+    '\\![a](https://a.b/?c)',
+    '\\\\![a][b]',
+    '![[a.png]]',
+    '<img src="https://a.b/?c">',
+    '<IMG\nsrc=https://a.b>',
+  ]
+  const plain = 'Map<String, Date>, a != b, <https://a.b/?c=d>, [x](https://a.b)'
+  const summary = `${pictures.join('\n\n')}\n\n${plain}\n\n[b]: https://a.b/d`
+  const { exporter, read } = open({ ...meeting('a'), summary })
+  await exporter.syncAll()
+  const note = read('Meetings/2026-03-04 Plan.md')
+  expect(new MarkdownIt({ html: true }).render(note)).not.toMatch(/<img/i)
+  expect(note).not.toContain('![')
+  expect(note).toContain(plain)
 })
 
 test("neither another meeting's note nor the user's own is overwritten, and no link is lost", async () => {
