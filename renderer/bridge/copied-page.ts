@@ -43,8 +43,9 @@ function copyOf(node: Node, range: Range): Node[] {
   if (!(node instanceof HTMLElement)) return []
   const { display, userSelect } = getComputedStyle(node)
   if ((display !== 'contents' && !node.checkVisibility()) || userSelect === 'none') return []
-  if (node instanceof HTMLInputElement)
-    return node.type === 'checkbox' ? [new Text(node.checked ? '☑ ' : '☐ ')] : []
+  // who marks everything means the page, not the ways to others
+  if (node.localName === 'nav') return []
+  if (node instanceof HTMLInputElement) return node.type === 'checkbox' ? [checkSign(node.checked)] : []
   const content = [...node.childNodes].flatMap(child => copyOf(child, range))
   if (content.length === 0 && !node.matches('br, hr, td, th')) return []
   // these mean nothing, but what stands apart on the page would run together
@@ -57,7 +58,20 @@ function copyOf(node: Node, range: Range): Node[] {
   if (node instanceof HTMLAnchorElement) copy.setAttribute('href', node.href)
   if (copy instanceof HTMLLIElement && node.parentElement instanceof HTMLOListElement)
     copy.value = node.parentElement.start + [...node.parentElement.children].indexOf(node)
+  // by these the notes know their own boxes again
+  const box = node.querySelector<HTMLInputElement>(':scope > [type="checkbox"]')
+  if (copy instanceof HTMLLIElement && box)
+    Object.assign(copy.dataset, { type: 'taskItem', checked: box.checked })
+  if (copy.querySelector(':scope > [data-type="taskItem"]')) copy.dataset.type = 'taskList'
   return [copy]
+}
+
+/** What a check box is in other programs, which drop it or set it on a line of its own. */
+export function checkSign(checked: boolean | undefined): HTMLElement {
+  const sign = document.createElement('span')
+  sign.dataset.checkSign = ''
+  sign.textContent = checked ? '☑ ' : '☐ '
+  return sign
 }
 
 /** For programs without formatting. The page is used up. */

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
@@ -255,8 +255,33 @@ test('a summary is copied with the signs of its lists, and without the colours o
     (await (await navigator.clipboard.read())[0]!.getType('text/html')).text(),
   )
   expect(all).toContain('Key Decisions')
+  // nor do the ways to other pages belong to it
+  expect(all).not.toContain('Import meeting')
   // the transcript is on the page, but doesn't show
   expect(all).not.toContain('old contract')
+})
+
+test('a check box of a summary is one in a note, too', async () => {
+  const { page } = app
+  const { id, folder } = await saveMeeting('Boxes')
+  writeFileSync(join(folder, 'summary.md'), '## Next\n\n- [ ] Anna writes\n- [x] Ben **paid**')
+  await open(id)
+  await reads('Anna writes')
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('li')!.parentElement!))
+  await page.keyboard.press('Control+c')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('- [ ] Anna writes\n- [x] Ben paid')
+  await page.getByTestId('sidebar-notes').click()
+  await button('New note').click()
+  await page.locator('[contenteditable=true]:focus').waitFor()
+  await page.keyboard.press('Control+v')
+  const note = () =>
+    page.evaluate(async () => {
+      const notes = await pellwyn.memory.notesList()
+      const note = await pellwyn.memory.noteGet((notes.success && notes.data?.[0]?.id) || '')
+      return note.success && note.data?.markdown
+    })
+  await expect.poll(note, { timeout: 10_000 }).toBe('- [ ] Anna writes\n- [x] Ben **paid**')
 })
 
 test('a named speaker is named in every line and in the list of meetings, next time by the first name', async () => {

@@ -1,16 +1,12 @@
 import { DOMSerializer, type Slice } from '@tiptap/pm/model'
-import { plainText } from '../../bridge/copied-page.ts'
+import { checkSign, plainText } from '../../bridge/copied-page.ts'
 import { noteSchema as schema } from './note-schema.ts'
 
-/** Other programs drop check boxes, or set them on lines of their own: there they are signs before the words. */
 class ClipboardSerializer extends DOMSerializer {
   override serializeFragment(...[fragment, options, target]: Parameters<DOMSerializer['serializeFragment']>) {
     const page = super.serializeFragment(fragment, options, target)
     for (const label of page.querySelectorAll('label')) {
-      const sign = document.createElement('span')
-      sign.dataset.checkSign = ''
-      sign.textContent = label.querySelector('input')?.checked ? '☑ ' : '☐ '
-      label.nextElementSibling?.querySelector('p')?.prepend(sign)
+      label.nextElementSibling?.querySelector('p')?.prepend(checkSign(label.querySelector('input')?.checked))
       label.remove()
     }
     return page
