@@ -1,5 +1,6 @@
 import { DAY_MS } from '../../../common/clock.ts'
-import { datesIn } from '../../../common/memory/months.ts'
+import { datesIn, type WrittenDate } from '../../../common/memory/months.ts'
+import { jsonEqual } from '../../../common/values.ts'
 import { dayOf, utcDayOf } from '../db/times.ts'
 
 interface Dated {
@@ -30,18 +31,20 @@ export function dateAfterRewording({ statement, date, observedAt }: Dated, rewor
       .sort((a, b) => Math.abs(a - +day) - Math.abs(b - +day))
       .map(time => utcDayOf(new Date(time).toISOString()))[0]
 
-  const isIt = (other: { month: number; day: number }) =>
-    other.month === day.getUTCMonth() + 1 && other.day === day.getUTCDate()
-  const written = datesIn(reworded)
-  if (datesIn(statement).some(isIt)) {
-    if (written.some(isIt)) return date!
-    const [moved] = written
-    if (!moved) return null
+  const isIt = ({ year = day.getUTCFullYear(), ...other }: WrittenDate) =>
+    year === day.getUTCFullYear() && other.month === day.getUTCMonth() + 1 && other.day === day.getUTCDate()
+  const [former, written] = [datesIn(statement), datesIn(reworded)]
+  const isGiven = former.some(isIt)
+  if (!isGiven && !weekdaysIn(statement).includes(day.getUTCDay())) return date!
+  if (written.some(isIt)) return date!
+  const lackedBy = (dates: WrittenDate[]) => (one: WrittenDate) => !dates.some(other => jsonEqual(one, other))
+  const added = written.filter(lackedBy(former))
+  const moved = added[former.filter(lackedBy(written)).findIndex(isIt)] ?? added[0] ?? (isGiven && written[0])
+  if (moved) {
     const years = moved.year ? [moved.year] : [-1, 0, 1].map(years => day.getUTCFullYear() + years)
     return nearest(years.map(year => Date.UTC(year, moved.month - 1, moved.day)))!
   }
 
-  if (!weekdaysIn(statement).includes(day.getUTCDay())) return date!
   const weekdays = weekdaysIn(reworded)
   if (weekdays.includes(day.getUTCDay())) return date!
   const week = Array.from({ length: 15 }, (_, i) => +day + (i - 7) * DAY_MS)
