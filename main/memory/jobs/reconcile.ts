@@ -19,6 +19,7 @@ import { reindexItem } from '../rows/items.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { reindexNote } from '../rows/notes.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
+import { queueFailedSummaries } from '../summaries/entity-summary.ts'
 import { removeDeletedMeetings } from './removal-jobs.ts'
 
 /** Holds the version of the words by which passages are found: with their meeting's title, with "R&D", and with 佐々木. */
@@ -57,6 +58,7 @@ export async function reconcile(ctx: MemoryContext): Promise<void> {
     if (needsEmbedding(row) && embeddingsWanted(ctx)) queueEmbedding(ctx, row, true, embeddings++)
   }
   queueItemEmbedding(ctx)
+  queueFailedSummaries(ctx)
   if (lacksWords) {
     for (const [table, reindex] of [['items', reindexItem] as const, ['notes', reindexNote] as const]) {
       for (const id of db.column(`SELECT id FROM ${table}`)) {

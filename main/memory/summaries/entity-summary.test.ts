@@ -5,7 +5,7 @@ import type { MemoryContext } from '../context/context.ts'
 import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.ts'
 import { deleteRelation, endRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
-import { deleteNote } from '../notes/notes.ts'
+import { deleteNote, submitNote } from '../notes/notes.ts'
 import { insertNote } from '../rows/notes.ts'
 import { vaultBridge } from '../service/vault-bridge.ts'
 import { queueEntitySummary } from './entity-summary.ts'
@@ -68,6 +68,30 @@ test('a burst of edits gives one new summary, and the old one stays while it onl
   expect([complete.mock.calls.length, summary()?.includes('Bergen')]).toEqual([0, true])
   await runJobs()
   expect([complete.mock.calls.length, summary()?.includes('Ann cooks')]).toEqual([1, true])
+})
+
+test('what is added leaves the summary in place, also when it displaces something older', async () => {
+  const { ctx, summary, runJobs } = await withSummaries()
+  const item = { kind: 'fact', epistemic: 'fact', subjectId: ANN } as const
+  for (let i = 0; i < 28; i++) learnedItem(ctx, { subjectId: ANN, statement: `Ann knows trick ${i}` })
+  for (let i = 0; i < 3; i++) insertNote(ctx.db, { entityId: ANN, text: `Note ${i}` })
+  queueEntitySummary(ctx, ANN, 70)
+  await runJobs()
+  await createItem(ctx, { item: { ...item, statement: 'Ann sails' } })
+  await submitNote(ctx, { entityId: ANN, text: 'Allergic to nuts' })
+  expect(summary()).toContain('trick')
+  await runJobs()
+  expect(summary()).toMatch(/sails.*nuts/s)
+})
+
+test('a summary that could not be written for hours is written later', async () => {
+  const { ctx, summary, complete, runJobs } = await withSummaries()
+  complete.mockRejectedValue(new Error('offline'))
+  deleteItem(ctx, 'fact')
+  for (let hour = 0; hour < 8; hour++) await runJobs(3_600_000)
+  complete.mockResolvedValue({ text: 'Ann works at Acme.' })
+  for (let hour = 0; hour < 2; hour++) await runJobs(3_600_000)
+  expect(summary()).toBe('Ann works at Acme.')
 })
 
 test('without any fact there is no summary, and an undo brings it back', async () => {

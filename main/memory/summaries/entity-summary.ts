@@ -44,7 +44,8 @@ export function renewSummaries(ctx: MemoryContext, entityIds: Iterable<string>):
     const inputs = hashInputs(entity, facts, owner)
     const stored = storedInputs(db, id)
     if (stored === inputs) continue
-    if (facts.length === 0 || stored?.split(' ').some(input => !inputs.includes(input))) dropSummary(db, id)
+    const known = hashInputs(entity, entitySummaryFacts(db, id, ctx.names(), owner, 2), owner)
+    if (facts.length === 0 || stored?.split(' ').some(input => !known.includes(input))) dropSummary(db, id)
     if (facts.length > 0 && (stored || entity.kind !== 'project'))
       queueEntitySummary(ctx, id, 15, EDIT_PAUSE_MS, { debounce: true })
   }
@@ -108,6 +109,14 @@ function plainSentences(text: string): string {
     .replace(/(?<=\d)—(?=\d)|(?<=[\p{L}\p{N}])–(?=[\p{L}\p{N}])/gu, '-')
     .replace(/[ \t]*[—–]+[ \t]*/g, ', ')
     .replace(/^, |(?<=\n), /g, '')
+}
+
+/** What the model was away for too long to write. The summaries that these replace may be gone already. */
+export function queueFailedSummaries(ctx: MemoryContext): void {
+  const failed = ctx.db.column(
+    `SELECT payload_json ->> 'entityId' FROM jobs WHERE kind = 'entity-summary' AND state = 'failed'`,
+  )
+  for (const id of failed) queueEntitySummary(ctx, id, 80)
 }
 
 export function refreshSummariesForPromptVersion(ctx: MemoryContext): void {

@@ -10,19 +10,23 @@ import { currentJob } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 
-/** The lines that an entity's summary is written from, without what only excluded meetings taught; the user is "you" in them. */
+/**
+ * The lines that an entity's summary is written from, without what only excluded meetings taught; the user is "you" in
+ * them. With `room` for more than once the usual number, also those that newer ones have displaced.
+ */
 export function entitySummaryFacts(
   db: MemoryDb,
   entityId: string,
   names: NameResolver,
   owner: OwnerIdentity | null,
+  room = 1,
 ): string[] {
   const addressed = (text: string, firstName = false) => rewriteSelfReferences(text, owner, { firstName })
   const { employment: job, role } = currentJob(db, entityId, { skipExcluded: true })
   const now = job ? nowLine(job, role, names) : roleDisambiguator(db, entityId, names)
   const relations = db.all<RelationRow>(
     `SELECT * FROM relations WHERE (from_id = ? OR to_id = ?) AND status <> 'pending' AND ${RELATION_NOT_EXCLUDED}
-     ORDER BY COALESCE(valid_from, created_at) DESC LIMIT 20`,
+     ORDER BY COALESCE(valid_from, created_at) DESC LIMIT ${20 * room}`,
     entityId,
     entityId,
   )
@@ -32,14 +36,14 @@ export function entitySummaryFacts(
   const items = db
     .all<ItemRow>(
       `SELECT * FROM items WHERE (subject_id = ? OR owner_id = ? OR counterparty_id = ?) AND status = 'active' AND ${ITEM_NOT_EXCLUDED}
-       ORDER BY sticky DESC, observed_at DESC LIMIT 30`,
+       ORDER BY sticky DESC, observed_at DESC LIMIT ${30 * room}`,
       entityId,
       entityId,
       entityId,
     )
     .filter(item => !isJob(item))
   const notes = db.column(
-    'SELECT text FROM notes WHERE entity_id = ? AND deleted_at IS NULL ORDER BY created_at DESC LIMIT 3',
+    `SELECT text FROM notes WHERE entity_id = ? AND deleted_at IS NULL ORDER BY created_at DESC LIMIT ${3 * room}`,
     entityId,
   )
   return [
