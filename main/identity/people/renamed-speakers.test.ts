@@ -56,11 +56,37 @@ test('linked speakers who have the former name get the new one, and the former o
   }
 })
 
+test.each([
+  ['Jonas Berger', 'Jonas Bergmann', ['Jonas Berger-Klein', 'Jonas Berger GmbH', 'Karl-Jonas Berger']],
+  ['Пётр Иванов', 'Пётр Сидоров', ['Пётр Иванович']],
+  ['田中太郎', '田中次郎', ['田中', '田中太郎丸']],
+  ['김 철수', '김 영수', ['김철수']],
+])('%s becomes %s in texts, and nobody else does', async (from, to, others) => {
+  const { vault, account, recordings, save, start, labels } = await world()
+  const { entities } = await vault.applyEdit([
+    { op: 'upsertEntity', kind: 'person', name: from },
+    { op: 'upsertEntity', kind: 'org', name: 'Jonas Berger GmbH' },
+    { op: 'upsertEntity', kind: 'person', name: '田中太郎丸' },
+  ])
+  const { id } = Object.values(entities).find(({ name }) => name === from)!
+  await save('m1', [from, id])
+  await save('two', [from, id], [from, 'person:another'])
+  const written = (name: string) => `**${name}**、${name}さん, (${name}): ${others.join(', ')}; ${name}.`
+  for (const meeting of ['m1', 'two']) await recordings.updateSummary(meeting, written(from))
+  await vault.applyEdit([{ op: 'renameEntity', entity: id, name: to }])
+  await start().follow([{ id, from, at: '' }], account.current())
+  expect((await recordings.getMeetingData('m1'))?.summary).toBe(written(to))
+  // which of the two it speaks of nobody knows
+  expect((await recordings.getMeetingData('two'))?.summary).toBe(written(from))
+  expect(await labels('two')).toEqual([to, from])
+})
+
 test('what the end of the application or a fault cut off goes on at the next start', async () => {
   const { vault, account, recordings, save, start, labels } = await world()
   vi.spyOn(console, 'warn').mockReturnValue()
   await save('m1', ['Jonas Berger', JONAS])
   await save('m2', ['Jonas Berger', JONAS])
+  for (const id of ['m1', 'm2']) await recordings.updateSummary(id, 'With Jonas Berger.')
   vi.spyOn(recordings, 'updateSpeakerLabel').mockRejectedValueOnce(new Error('The disk is away.'))
   const store = await vault.applyEdit([{ op: 'renameEntity', entity: JONAS, name: 'Jonas Bergmann' }])
   expect(store.entities[JONAS]?.name).toBe('Jonas Bergmann')
@@ -69,6 +95,8 @@ test('what the end of the application or a fault cut off goes on at the next sta
   expect(await names()).toEqual(['Jonas Berger', 'Jonas Bergmann'])
   await start().finish()
   expect(await names()).toEqual(['Jonas Bergmann', 'Jonas Bergmann'])
+  for (const id of ['m1', 'm2'])
+    expect((await recordings.getMeetingData(id))?.summary).toBe('With Jonas Bergmann.')
   // from now on it is the user's
   await recordings.updateSpeakerLabel('m1', 0, 'Jonas Berger', JONAS)
   await start().finish()

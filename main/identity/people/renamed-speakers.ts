@@ -2,25 +2,34 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
-import { IN_WORD } from '../../../common/scripts.ts'
+import { CJK } from '../../../common/scripts.ts'
 import { isOwnLabel } from '../../../common/speakers/speaker-labels.ts'
 import { escapeRegExp, jsonEqual, messageOf } from '../../../common/values.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
-import { readMetadata } from '../../library/meeting-folder.ts'
+import { isGone, readMetadata } from '../../library/meeting-folder.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
 import type { Renamed, VaultManager } from '../vault-manager.ts'
 
 /** Each renaming is synced, exported and indexed, and the user works meanwhile. */
 const PAUSE_MS = 100
+/** A first name alone may be somebody else's too. */
+const FULL_NAME = /\S[\s・]+\S|^\p{Script=Han}{4}/u
+/** Chinese, Japanese and Korean put the next word right behind a name. */
+const LETTER = `(?!${CJK.source})[\\p{L}\\p{M}\\p{N}_]`
 
 interface RenamedSpeakersDeps {
   userData: string
   vault: Pick<VaultManager, 'account' | 'getStore'>
   library: Pick<
     RecordingService,
-    'getMeetingsList' | 'getMeetingData' | 'updateSpeakerLabel' | 'updateSummary' | 'editNotes'
+    | 'getMeetingsList'
+    | 'findMeeting'
+    | 'getMeetingData'
+    | 'updateSpeakerLabel'
+    | 'updateSummary'
+    | 'editNotes'
   >
   onUpdated: (meetingIds: string[]) => void
 }
@@ -69,16 +78,25 @@ export class RenamedSpeakers {
     const changed: string[] = []
     let isDone = true
     for (const row of (await library.getMeetingsList()).filter(hadName)) {
-      const speakers = (await readMetadata(row.folder_path))?.speakers ?? []
-      for (const speaker of speakers) {
-        if (speaker.entityId !== id || normalizeNameKey(speaker.label) !== formerKey) continue
+      const { folder_path } = (await library.findMeeting(row.id)) ?? row
+      const metadata = await readMetadata(folder_path)
+      // its disk may just not be connected
+      if (!metadata && !(await isGone(folder_path))) isDone = false
+      const namesakes = (metadata?.speakers ?? []).filter(
+        ({ label }) => normalizeNameKey(label) === formerKey,
+      )
+      for (const speaker of namesakes) {
+        if (speaker.entityId !== id) continue
+        const { entities } = await vault.getStore(scope)
         // it may have changed again, or back
-        const name = (await vault.getStore(scope)).entities[id]?.name
+        const name = entities[id]?.name
         if (!name || name === speaker.label) continue
         scope.signal.throwIfAborted()
         try {
+          // the speaker comes last: whoever has the new name is done
+          if (namesakes.every(({ entityId }) => entityId === id))
+            await this.#renameInTexts(row.id, speaker.label, name, Object.values(entities))
           await library.updateSpeakerLabel(row.id, speaker.id, name, id)
-          await this.#renameInTexts(row.id, speaker.label, name)
           changed.push(row.id)
         } catch (error) {
           console.warn('[Vault] a speaker keeps the former name for now:', row.id, messageOf(error))
@@ -91,14 +109,20 @@ export class RenamedSpeakers {
     return isDone
   }
 
-  /** Without the language model. A first name alone may be somebody else's too. */
-  async #renameInTexts(meetingId: string, from: string, name: string): Promise<void> {
+  /** Without the language model. */
+  async #renameInTexts(
+    meetingId: string,
+    from: string,
+    name: string,
+    contacts: Array<{ name: string }>,
+  ): Promise<void> {
     const { library } = this.#deps
-    if (!/\S\s+\S/.test(from)) return
-    // one may be a part of the other
-    const [longer = '', shorter = ''] = [from, name].sort((a, b) => b.length - a.length).map(escapeRegExp)
-    const pattern = new RegExp(`(?<!${IN_WORD})(?:${longer}|${shorter})(?!${IN_WORD})`, 'gu')
-    const renamed = (text: string) => text.replace(pattern, () => name)
+    if (!FULL_NAME.test(from)) return
+    // the new name, another person's or a company's may hold the former one
+    const longer = contacts.map(contact => contact.name).filter(other => other.includes(from))
+    const names = [from, name, ...longer].sort((a, b) => b.length - a.length).map(escapeRegExp)
+    const pattern = new RegExp(`(?<!${LETTER}-?)(?:${names.join('|')})(?!-?${LETTER})`, 'gu')
+    const renamed = (text: string) => text.replace(pattern, found => (found === from ? name : found))
     const summary = (await library.getMeetingData(meetingId))?.summary ?? ''
     if (renamed(summary) !== summary) await library.updateSummary(meetingId, renamed(summary))
     await library.editNotes(meetingId, notes => {
