@@ -176,6 +176,15 @@ export async function leftCopies(folder: string): Promise<string[]> {
   return seen.every(isCopy) ? seen.map(({ name }) => join(folder, name)) : []
 }
 
+/** Leaves whatever has come into the folder meanwhile. */
+export async function removeLeftCopies(folder: string, copies: readonly string[]): Promise<void> {
+  for (const copy of copies) await rm(copy, { force: true })
+  const others = await readdir(folder)
+  if (!others.every(name => UNSEEN_FILE.test(name))) return
+  for (const name of others) await rm(join(folder, name), { force: true })
+  await rmdir(folder)
+}
+
 export function isMediaFileName(path: string): boolean {
   const named = (name: string, extensions: readonly string[]) => extensions.map(ending => `${name}.${ending}`)
   return [...named('audio', AUDIO_EXTENSIONS), ...named('screen', VIDEO_EXTENSIONS)].includes(

@@ -1,6 +1,6 @@
 import { readdir, rename, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import { sameAddress } from '../../common/auth.ts'
 import type {
   MeetingIndexEntry,
@@ -19,7 +19,7 @@ import {
   leftCopies,
   readMetadata,
   readRecord,
-  removeMeetingFiles,
+  removeLeftCopies,
   TRASH_FOLDER,
 } from './meeting-folder.ts'
 
@@ -31,6 +31,8 @@ const LIST_NAME = /^meetings-index-.+\.json$/
 const TRASH_LIST_NAME = /^meeting-trash-.+\.json$/
 /** How many files are read at once when many folders are looked through. */
 const BATCH = 64
+/** After this long, a drive that is shared with other computers has brought a folder's other small files, too. */
+const SETTLED_MS = 10_000
 /** Meetings may lie in the save folder itself, below a year, and below a month of it. */
 const SORTED_DEPTH = 3
 
@@ -146,14 +148,19 @@ export class MeetingIndex {
       folders.push(...(await foldersIn(parent)).filter(folder => !listed.has(folder)))
       folders.push(...(await foldersIn(join(parent, TRASH_FOLDER))))
     }
-    for (const folder of new Set(folders)) {
+    // a folder of another name is the user's own
+    const ours = folders.filter(folder => basename(folder).startsWith('Tavrine_Meeting_'))
+    for (const folder of new Set(ours)) {
+      if (!(await leftCopies(folder)).length) continue
+      const age = Date.now() - (await stat(folder)).mtimeMs
+      if (age < SETTLED_MS) await sleep(SETTLED_MS - Math.max(0, age), undefined, { ref: false })
       const copies = await leftCopies(folder)
       const owners = await inBatches(
         copies,
         async copy => (await readRecord<TranscriptFile>(copy))?.meeting_id,
       )
       if (!copies.length || !owners.every(id => id && !ids.has(id))) continue
-      await removeMeetingFiles(folder)
+      await removeLeftCopies(folder, copies)
       if (basename(dirname(folder)) === TRASH_FOLDER) await rmdir(dirname(folder)).catch(() => {})
       console.log('[Index] removed what was left of a deleted meeting:', folder)
     }

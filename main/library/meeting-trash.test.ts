@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -133,15 +133,24 @@ test('copies that earlier versions left of deleted meetings go, and no others', 
     await mkdir(join(saveFolder, folder), { recursive: true })
     for (const name of ['transcript.pre-reprocess-2.json', 'transcript.pre-reprocess-10.json', ...others])
       await writeFile(join(saveFolder, folder, name), copyOf(id))
+    await utimes(join(saveFolder, folder), 0, 0)
   }
   await trash.moveToTrash(['m2'])
   await write('Tavrine_Meeting_1', 'gone', '.DS_Store')
   await write('2026/March/Tavrine_Meeting_2', 'gone')
   await write('Tavrine Trash/Tavrine_Meeting_3__gone', 'gone')
-  const kept = ['Mine', 'Of a listed one', 'Of one in the trash']
-  await write(kept[0]!, 'gone', 'contract.pdf')
-  await write(kept[1]!, 'm1')
-  await write(kept[2]!, 'm2')
+  const kept = [
+    'Mine',
+    ...['with_more', 'listed', 'trashed', 'arriving'].map(end => `Tavrine_Meeting_${end}`),
+  ]
+  await write(kept[0]!, 'gone')
+  await write(kept[1]!, 'gone', 'contract.pdf')
+  await write(kept[2]!, 'm1')
+  await write(kept[3]!, 'm2')
+  await write(kept[4]!, 'elsewhere')
+  // another computer's drive is just bringing it
+  await utimes(join(saveFolder, kept[4]!), 0, Date.now() / 1000 - 9)
+  setTimeout(() => void writeFile(join(saveFolder, kept[4]!, 'transcript.json'), '{}'), 300)
   const before = await readdir(saveFolder)
   await recordings.removeLeftCopies()
   expect(await readdir(saveFolder)).toEqual(before.filter(name => name !== 'Tavrine_Meeting_1'))
