@@ -451,12 +451,14 @@ export class RecordingService {
     return folder ? readShareInfo(folder) : null
   }
 
-  async saveShareInfo(meetingId: string, info: ShareInfo): Promise<void> {
+  /** `isLocalOnly` when neither the link nor its address is another one. */
+  async saveShareInfo(meetingId: string, info: ShareInfo, isLocalOnly = false): Promise<void> {
     await this.#register.edit(
       meetingId,
       folder => ({
         files: [[join(folder, 'share.json'), info]],
         changed: { parts: ['share'] },
+        isLocalOnly,
       }),
       () => Promise.reject(new Error(mainText('errors.meetingNotFound'))),
     )

@@ -261,6 +261,13 @@ test('a link follows its meeting, also after a change that came before the last 
   expect((await published()).title).toBe('New')
 
   await ann.syncMeetings()
+  await ann.recordings.updateMeetingTitle('m1', 'Newest')
+  await ann.syncMeetings()
+  await ann.shares.refreshShare('m1')
+  router.requests.length = 0
+  await ann.syncMeetings()
+  // the devices know the link already
+  expect(router.requests.filter(({ method }) => method === 'POST')).toEqual([])
   const laptop = sharingOn(device('laptop'))
   await laptop.syncMeetings()
   expect([await laptop.shares.isPublished('m1'), await ann.shares.isPublished('m1')]).toEqual([true, true])

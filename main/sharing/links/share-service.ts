@@ -115,10 +115,8 @@ export class ShareService {
       const isSame =
         info.content_hash === contentHash(buildSharePayload(meeting, info, await this.#ownerName()))
       if (isSame || (await this.#publishedCopy(info)) !== 'own') return
-      await this.#create(scope, meetingId, {
-        includeAudio: Boolean(info.audio_url),
-        includeVideo: Boolean(info.video_url),
-      })
+      const media = { includeAudio: Boolean(info.audio_url), includeVideo: Boolean(info.video_url) }
+      await this.#create(scope, meetingId, media, true)
     })
   }
 
@@ -136,7 +134,12 @@ export class ShareService {
     )
   }
 
-  async #create(scope: AccountScope, meetingId: string, options: ShareOptions): Promise<ShareInfo> {
+  async #create(
+    scope: AccountScope,
+    meetingId: string,
+    options: ShareOptions,
+    isRefresh = false,
+  ): Promise<ShareInfo> {
     const { api, recordings } = this.#deps
     const removal = new AbortController()
     this.#uploads.set(meetingId, removal)
@@ -156,7 +159,8 @@ export class ShareService {
       const enc_payload = await sealJson(key, payload, aadShare(id))
       await api.postShareJson(scope, { id, v: 2, enc_payload, pw, expires_at: expires_at ?? undefined })
       try {
-        await recordings.saveShareInfo(meetingId, share)
+        // other devices would get the whole meeting again
+        await recordings.saveShareInfo(meetingId, share, isRefresh)
       } catch (error) {
         // deleted meanwhile: nothing would ever revoke what was just published
         if (!scope.signal.aborted && !(await recordings.getMeetingData(meetingId)))
