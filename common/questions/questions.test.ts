@@ -80,16 +80,41 @@ test.each([
   ['What was said on 2026-12-21?', '2026-12-21', '2026-12-21'],
   ['at the end of November', '2026-11-01', '2026-11-30'],
   ['between October and December', '2026-10-01', '2026-12-28'],
+  ['What was agreed between 10 and 15 December?', '2026-12-10', '2026-12-15'],
+  ['between December 10 and December 15', '2026-12-10', '2026-12-15'],
+  ['from the 25th of November to 5 December', '2026-11-25', '2026-12-05'],
+  ['December 28, 2025 to January 3, 2026', '2025-12-28', '2026-01-03'],
+  ['What did we do from May to July?', '2026-05-01', '2026-07-31'],
+  ['from May until now', '2026-05-01', '2026-12-28'],
+  ['12月10日から15日までの会議', '2026-12-10', '2026-12-15'],
+  ['昨年11月から2月までに決めたこと', '2025-11-01', '2026-02-28'],
+  ['12/10〜12/15の会議', '2026-12-10', '2026-12-15'],
+  ['2026/12/10〜2026/12/15の会議', '2026-12-10', '2026-12-15'],
+  ['10月と11月の打ち合わせ', '2026-10-01', '2026-11-30'],
+  ['12月10日と3人', '2026-12-10', '2026-12-10'],
+  ['from 9 to 5 in November', '2026-11-01', '2026-11-30'],
+  ['24日から何が変わった？', '2026-12-24', '2026-12-28'],
+  ['What came up in the last ten days?', '2026-12-18', '2026-12-28'],
+  ['この10日間で決まったことは？', '2026-12-18', '2026-12-28'],
+  ['What has Anna promised since Thursday?', '2026-12-24', '2026-12-28'],
 ])('"%s" means %s to %s', (text, from, to) => {
   const { range, meant } = parseTimePhrase(text, monday)
   expect(meant).toMatchObject({ from, to })
   expect(range!.from! <= from && range!.to! >= to).toBe(true)
 })
 
-test.each(['来年3月の予算', '2027年1月に決まること', '令和9年4月の会議', 'the last week of the project'])(
-  '"%s" is no time that has been',
-  text => expect(parseTimePhrase(text, monday).range).toBeNull(),
-)
+test.each([
+  'What did Jan and 2 colleagues say?',
+  'The budget may be cut',
+  'the 24-hour support',
+  '来週までに',
+  'お金の話',
+  '来年3月の予算',
+  '2027年1月に決まること',
+  '令和9年4月の会議',
+  'the last week of the project',
+  'What is due between 10 and 15 January?',
+])('"%s" is no time that has been', text => expect(parseTimePhrase(text, monday).range).toBeNull())
 
 test.each([
   'What is due on Monday?',

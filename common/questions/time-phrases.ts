@@ -161,6 +161,24 @@ function lastDayNumbered(day: number, now: Date): Span | null {
   return time.getUTCDate() === day ? [+time, +time] : null
 }
 
+type Written = string | undefined
+
+/** From one day or month to another. Either end may leave out the month or the year that the other one says. */
+function interval(now: Date, [year, month, day]: Written[], [lastYear, lastMonth, lastDay]: Written[]) {
+  const [from, to] = [month ?? lastMonth, lastMonth ?? month].map(
+    name => Number(name) || monthOfName(name ?? '-'),
+  ) as [number, number]
+  if (!from || from > 12 || to > 12 || !day !== !lastDay || !(lastMonth || lastDay)) return null
+  const start = (inYear: number) => Date.UTC(inYear, from - 1, Number(day ?? 1))
+  const thisYear = now.getUTCFullYear()
+  const recent = start(thisYear) > +now ? thisYear - 1 : thisYear
+  const yearsApart = to < from ? 1 : 0
+  const first = year ? yearOf(year, now) : lastYear ? yearOf(lastYear, now) - yearsApart : recent
+  const lastOfAll = lastYear ? yearOf(lastYear, now) : first + yearsApart
+  const end = lastDay ? Date.UTC(lastOfAll, to - 1, Number(lastDay)) : Date.UTC(lastOfAll, to, 0)
+  return start(first) <= end ? ([start(first), end] satisfies Span) : null
+}
+
 interface Form {
   pattern: RegExp
   /** Null passes the text on to the next form. */
@@ -202,25 +220,58 @@ const thisYear: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear()) }
 const yearBeforeLast: Meaning = { span: (_, now) => wholeYear(now.getUTCFullYear() - 2) }
 const recently: Meaning = { span: (_, now) => daysBack(now, 60, 0), soft: true }
 
-/** "Since Monday" and "昨日から" go on to now. "From May to July" and "between May and July" are searched like "since May". */
+/** "Since Monday" and "昨日から" go on to now, and so does "from May to" whatever isn't understood. */
 function isSince(text: string, { 0: phrase, index }: RegExpExecArray): boolean {
   const [before, after] = [text.slice(0, index), text.slice(index + phrase.length)]
   return (
-    /\b(?:since (?:\w+ ){0,2}|between (?:the )?)$/.test(before) ||
-    /^(?:since|between) /.test(phrase) ||
-    (phrase.startsWith('from ') && /^\s+(?:to|until|through)\b/.test(after)) ||
+    /\bsince (?:\w+ ){0,2}$/.test(before) ||
+    phrase.startsWith('since ') ||
+    (/\b(?:from|between) (?:the )?$/.test(before + (/^(?:from|between) /.exec(phrase)?.[0] ?? '')) &&
+      /^\s+(?:to|until|through|and)\b/.test(after)) ||
     /^\s*(?:以降|以来|から)/.test(after)
   )
 }
 
 const COUNTED = String.raw`(?:\d{4}|(?:令和|平成|昭和|(?<![a-z])[rhs])\s*(?:\d{1,2}|元))年`
 const COUNTED_YEAR = `(${COUNTED})`
-const YEAR = `(${COUNTED}|(?:一?昨|去|今|来)年|おととし)`
+const YEAR = `(${COUNTED}|(?:一?昨|去|今|来)年|おととし|20\\d{2}(?=/))`
 const COUNT = String.raw`(?:\d+|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|couple(?: of)?|few|several)`
 const JAPANESE_COUNT = String.raw`((?<!\d)\d+|十一|十二|十|一|二|三|四|五|六|七|八|九|数)\s*`
 
+const MONTH =
+  'january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec'
+/** "10", "10th of December", "December 10" or "December" */
+const DAY_OR_MONTH = String.raw`(?=\d|${MONTH})(?:(\d{1,2})(?:st|nd|rd|th)?\b(?:\s+of)?)?(?:\s*(${MONTH})\b)?(?:\s*(\d{1,2})(?:st|nd|rd|th)?\b)?(?:,?\s+(20\d{2})\b)?`
+
+const japaneseInterval: Form = {
+  pattern: new RegExp(
+    String.raw`(?:${YEAR}[の/]?\s*)?(?<!\d)(\d{1,2})[月/](?:\s*(\d{1,2})日?)?\s*(?:から|と|[~〜-])\s*(?:${YEAR}[の/]?\s*)?(?:(\d{1,2})[月/])?\s*(?:(\d{1,2})(?:日|(?=[のに])))?`,
+  ),
+  span: ([, ...ends], now) => interval(now, ends.slice(0, 3), ends.slice(3)),
+  recurs: true,
+}
+const englishInterval: Form = {
+  pattern: new RegExp(
+    String.raw`\b(?:(in|during|from|between|since)\s+(?:the\s+)?)?${DAY_OR_MONTH}\s*(?:to|until|through|and|[-–])\s*(?:the\s+)?${DAY_OR_MONTH}`,
+  ),
+  span: ([, lead, ...ends], now) => {
+    const [first, last] = [ends.slice(0, 4), ends.slice(4)].map(([day, month, dayAfter, year]) => [
+      year,
+      month,
+      day ?? dayAfter,
+    ])
+    return lead || first![0] || first![2] ? interval(now, first!, last!) : null
+  },
+  recurs: true,
+}
+
 /** The first form that matches wins, so the order matters: "half a year ago" also holds "a year ago". */
 const forms: Form[] = [
+  {
+    ...japaneseInterval,
+    // "10月と11月" alone may be what was talked about last week
+    span: (match, now) => (match[1] || match[3] ? japaneseInterval.span(match, now) : null),
+  },
   {
     pattern: new RegExp(String.raw`(?:${YEAR}の?\s*)?(?<!\d)(\d{1,2})月\s*(\d{1,2})日`),
     span: ([, year, month, day], now) => calendarDay(now, Number(month), Number(day), year),
@@ -284,6 +335,7 @@ const forms: Form[] = [
   { pattern: /一昨年|おととし/, ...yearBeforeLast },
   { pattern: /去年|昨年/, ...lastYear },
   { pattern: /今年/, ...thisYear },
+  japaneseInterval,
   {
     pattern:
       /(?<month>(?<!\d|[\d元来]年の?)(\d{1,2})\s*月)\s*(?:に|の|は|中|頃|ごろ|上旬|中旬|下旬|末|初め|(?=から|以降|以来))/,
@@ -294,7 +346,7 @@ const forms: Form[] = [
     recurs: true,
   },
   {
-    pattern: /(?<![\d月])(\d{1,2})日(?=[のに])|\bon the (\d{1,2})(?:st|nd|rd|th)\b/,
+    pattern: /(?<![\d月])(\d{1,2})日(?=[のに]|から|以[降来])|\b(?:on|since) the (\d{1,2})(?:st|nd|rd|th)\b/,
     span: ([, japanese, english], now) => lastDayNumbered(Number(japanese ?? english), now),
     soft: true,
     recurs: true,
@@ -314,6 +366,7 @@ const forms: Form[] = [
     meant: dayMeant,
     soft: true,
   },
+  englishInterval,
   {
     pattern:
       /\b(january|february|march|april|may|june|july|august|september|october|november|december|jan|feb|mar|apr|jun|jul|aug|sept|sep|oct|nov|dec)\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+(?:of\s+)?(20\d{2}|(?:last|this) year)\b)?/,
