@@ -2,7 +2,7 @@ import { JAPANESE, UNSPACED } from '../scripts.ts'
 import { distinctValues } from '../values.ts'
 import { employersOf } from './entities.ts'
 import { compareIds } from './entity-ids.ts'
-import { endOfName, nameWords, normalizeNameKey, withoutLegalForm } from './name-key.ts'
+import { endOfName, nameWords, normalizeNameKey, spokenCompany, withoutLegalForm } from './name-key.ts'
 import { entityById, resolveEntityId } from './resolve-entity.ts'
 import type { VaultEntity, VaultEntityKind, VaultStore } from './vault-store.ts'
 
@@ -59,7 +59,8 @@ const namePrefixMatch = (a: string, b: string) => a === b || a.startsWith(`${b} 
 function likeness(a: KnownName, b: KnownName): MergeCandidate['reason'] | null {
   if (a.key === b.key) return 'same-name'
   if (isNicknamePair(a.key, b.key)) return 'nickname'
-  return namePrefixMatch(a.words, b.words) ? 'name-prefix' : null
+  const isSameCompany = spokenCompany(a.key) === spokenCompany(b.key)
+  return isSameCompany || namePrefixMatch(a.words, b.words) ? 'name-prefix' : null
 }
 
 /** The likely duplicates of a name, best first. */
