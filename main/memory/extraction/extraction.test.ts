@@ -332,6 +332,24 @@ test('the answer to "which one?" also holds for changes that are accepted later'
   expect([items(), summaries()]).toEqual([['person:anna-holm interest tea', 'person:anna-holm rate 500'], []])
 })
 
+test.each([
+  ['中村', 'person:中村由美子'],
+  ['Anna', 'person:anna-holm'],
+  ['山下', 'org:株式会社山下'],
+])('%s is %s, though companies are called by the names of people', async (name, id) => {
+  const { ctx, hold, items } = await scripted()
+  await ctx.identity.applyOps([
+    ...['中村由美子', 'Anna Holm'].map(
+      person => ({ op: 'upsertEntity', kind: 'person', name: person }) as const,
+    ),
+    ...['中村株式会社', 'Anna Foods', '株式会社山下'].map(
+      org => ({ op: 'upsertEntity', kind: 'org', name: org }) as const,
+    ),
+  ])
+  await hold('one', 1, ['Me', `${name} moved to Osaka`, ...fact(name, 'location', 'Osaka')])
+  expect(items()).toEqual([`${id} location Osaka`])
+})
+
 test('a change of employer waits for review and then shows on the contact', async () => {
   const { ctx, hold, summaries, decide } = await scripted()
   await ctx.identity.applyOps(

@@ -63,16 +63,14 @@ export function resolveMention(
   )
   const organisation =
     expected === 'person' || withoutTitle(name) !== name ? undefined : organisationCalled(run.db, name)
+  const people = peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' })
+  // many companies are called by the name of a family
+  const isCompany = organisation && (expected === 'org' || people.length === 0)
   return (
     fromRoster(run, key, said) ??
     oneOf(run, name, namesakes, true) ??
-    (organisation ? known(organisation.id) : null) ??
-    oneOf(
-      run,
-      name,
-      peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' }),
-      false,
-    ) ?? {
+    (isCompany ? known(organisation.id) : null) ??
+    oneOf(run, name, people, false) ?? {
       id: `name:${name}`,
       placeholder: true,
       ambiguous: null,

@@ -19,9 +19,15 @@ await ctx.identity.applyOps([
   ...['Yumiko Nakamura', 'Lena Quist', 'Dean Quist-Meyer'].map(
     name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
   ),
-  ...['株式会社ヤマト工業', 'あおぞら㈱', 'Norvale Ltd'].map(
-    name => ({ op: 'upsertEntity', kind: 'org', name }) as const,
-  ),
+  ...[
+    '株式会社ヤマト工業',
+    'あおぞら㈱',
+    'Norvale Ltd',
+    '株式会社中村',
+    'Nakamura Inc.',
+    'Target Corp',
+    '株式会社リード',
+  ].map(name => ({ op: 'upsertEntity', kind: 'org', name }) as const),
 ])
 
 test.each([
@@ -41,11 +47,18 @@ test.each([
   ['ヤマト工業の中村さんは何と？', ['中村由美子', '株式会社ヤマト工業']],
   ['株式会社あおぞらの見積もり', ['あおぞら㈱']],
   ['What does Norvale owe us?', ['Norvale Ltd']],
+  ['健一さんと佐々木様', ['佐々木 亮', '林健一']],
+  ['田中部長と中村氏の1on1', ['中村由美子', '田中太郎', '田中花子']],
+  ['ヤマト工業への支払い', ['株式会社ヤマト工業']],
   // others, of whom nothing is known
   ['北中村さんは誰？', []],
   ['鈴木一郎さんは誰？', []],
   ['小林さんと会った？', []],
   ['佐木さんは誰？', []],
+  ['ヤマト運輸の集荷', []],
+  ['What is the target of the リードタイム?', []],
+  ['中村橋のオフィスと中村屋のカレー', []],
+  ['健康診断について', []],
   ['皆さんの仕様への、たくさんのお客様の意見', []],
 ])('"%s" names %j', (question, names) => {
   const named = resolveQueryEntities(ctx.db, question, ctx.names())

@@ -74,7 +74,8 @@ function namesInQuestion(
   entities: EntityRow[],
   strict?: boolean,
 ): NamedInQuestion[] {
-  const { byKey, byFirstName } = matchingNames(question, entities, strict)
+  const addressed = addressedPeople(db, question)
+  const { byKey, byFirstName } = matchingNames(question, entities, addressed, strict)
   const found: NamedInQuestion[] = []
   const keyOf = ({ name }: NamedInQuestion) => normalizeNameKey(name)
   const unclaimed = (holders: EntityRow[]) =>
@@ -102,7 +103,7 @@ function namesInQuestion(
       found.push({ name: first[0]!.toUpperCase() + first.slice(1), exact: [], byFirstName: ids })
     }
   }
-  for (const { name, people } of addressedPeople(db, question)) {
+  for (const { name, people } of addressed) {
     const ids = unclaimed(people).map(({ id }) => id)
     const same = found.find(named => keyOf(named) === normalizeNameKey(name))
     if (same) same.byFirstName.push(...ids)
@@ -127,14 +128,15 @@ function standsAsName(written: string, question: string, name: string): boolean 
 function matchingNames(
   written: string,
   entities: EntityRow[],
+  addressed: ReturnType<typeof addressedPeople>,
   strict?: boolean,
 ): { byKey: Holders; byFirstName: Holders } {
   const question = normalizeNameKey(written)
   const [byKey, byFirstName]: [Holders, Holders] = [new Map(), new Map()]
-  const record = (holders: Holders, key: string, entity: EntityRow) => {
-    if (!isSearchableKey(key) || countWrittenName(written, question, key, entity.kind === 'person') === 0)
-      return
-    const mayBeWord = entity.kind === 'person' && !key.includes(' ')
+  const isPerson = (key: string) => addressed.some(({ name }) => normalizeNameKey(name) === key)
+  const record = (holders: Holders, key: string, entity: EntityRow, isShort = entity.kind === 'person') => {
+    if (!isSearchableKey(key) || countWrittenName(written, question, key, isShort) === 0) return
+    const mayBeWord = isShort && !key.includes(' ')
     if (
       !mayBeWord ||
       containsFirstName(written, question, key, strict) ||
@@ -145,8 +147,11 @@ function matchingNames(
   }
   for (const entity of entities) {
     const keys = [entity.name_key, ...rowAliases(entity).map(normalizeNameKey)]
-    const called = entity.kind === 'org' ? [...keys, ...keys.map(spokenCompany)] : keys
-    for (const key of new Set(called)) record(byKey, key, entity)
+    for (const key of new Set(keys)) record(byKey, key, entity)
+    // 中村 for 株式会社中村 is more often somebody's name, or a part of one
+    const spoken = entity.kind === 'org' ? keys.map(spokenCompany).filter(key => key.length > 2) : []
+    for (const key of new Set(spoken))
+      if (!keys.includes(key) && !isPerson(key)) record(byKey, key, entity, true)
     const first = firstWord(entity.name_key)
     if (entity.kind === 'person' && isLatinText(first)) record(byFirstName, first, entity)
   }
