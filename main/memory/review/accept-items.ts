@@ -1,5 +1,10 @@
 import { evidenceKey, itemDedupeKey, wordlessKey } from '../../../common/memory/keys.ts'
-import { isSingleValued, isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
+import {
+  isSingleValued,
+  isSingleValuedPredicate,
+  likePredicates,
+  ROLE_PREDICATES,
+} from '../../../common/memory/predicates.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { isOver } from '../../../common/memory/validity.ts'
 import { distinctValues } from '../../../common/values.ts'
@@ -11,6 +16,7 @@ import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow, VALUE_TIME } from '../rows/items.ts'
+import { leaveEndedJobs } from '../rows/jobs.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
@@ -139,6 +145,7 @@ function keepNewestValue(decided: Decided, accepted: ItemRow): void {
     // until a later day, the value before it holds
     if (row.sticky && (newest.valid_from ?? '') > today()) newest = row
   }
+  if (ROLE_PREDICATES.includes(accepted.predicate)) leaveEndedJobs(decided.db, accepted.subject_id)
 }
 
 export function acceptCompleteItem(decided: Decided): void {

@@ -6,7 +6,7 @@ import type { MeetingProjectRow, RelationRow } from '../db/row-types.ts'
 import { nowIso, today } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
 import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
-import { leaveJob, leaveLines, startJob } from '../rows/jobs.ts'
+import { endToldOn, leaveEndedJobs, leaveJob, startJob } from '../rows/jobs.ts'
 import {
   currentEmployment,
   getRelationRow,
@@ -15,7 +15,6 @@ import {
   type RelationRowPatch,
   updateRelationRow,
 } from '../rows/relations.ts'
-import type { JobUndo } from '../rows/undo-records.ts'
 import { soundsLikePastJob } from '../rules/employment-tense.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 import { decideProjectLink, linkToProject } from './file-under-project.ts'
@@ -81,12 +80,15 @@ export function acceptCreateRelation(decided: Decided): void {
       })
   const { id, valid_to: endedOn } = row
   addRelationEvidence(db, id, evidence)
-  const toldAt = toldOn(evidence)
+  for (const each of alike)
+    if (each.valid_to) addRelationEvidence(db, each.id, toldBefore(evidence, each.valid_to))
   const other = former?.to_id === toId ? undefined : former
   const role = relation.role ?? row.role
+  const toldAt =
+    evidence.findLast(({ quote }) => role && quote.includes(role))?.meetingDate ?? toldOn(evidence)
   const roles = startJob(db, { ...row, role, valid_to: null }, other, { toldAt, evidence })
-  if (endedOn) roles.push(...leaveJob(db, row, { endedOn, toldAt: heardIn(db, row).at(-1) }))
-  if (type === 'reports_to') roles.push(...endedLines(db, [fromId, toId]))
+  if (endedOn) roles.push(...leaveJob(db, row, { endedOn, toldAt: endToldOn(db, row) }))
+  if (type === 'reports_to') roles.push(...[fromId, toId].flatMap(id => leaveEndedJobs(db, id)))
   result.appliedRelationIds.push(id)
   result.touched.add(fromId).add(toId)
   if (!known)
@@ -107,17 +109,6 @@ function spokenOf(db: MemoryDb, alike: RelationRow[], toldAt: string): RelationR
   )
 }
 
-/** A reporting line may be accepted after one of the two has left. */
-function endedLines(db: MemoryDb, people: string[]): JobUndo[] {
-  const jobs = people.flatMap(id =>
-    db.all<RelationRow>(
-      `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND valid_to IS NOT NULL`,
-      id,
-    ),
-  )
-  return jobs.flatMap(job => leaveLines(db, job, { endedOn: job.valid_to!, toldAt: heardIn(db, job).at(-1) }))
-}
-
 export function acceptEndRelation(decided: Decided): void {
   const relation = getRelationRow(decided.db, decided.change.targetRelationId ?? '')
   if (relation) endRelation(decided, relation)
@@ -127,13 +118,14 @@ function endRelation(decided: Decided, relation: RelationRow): void {
   const { db, change, result } = decided
   const proposedEnd = change.relation?.validTo || today()
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
-  const toldAt = lastToldOn(change.evidence)
   result.appliedRelationIds.push(relation.id)
   result.touched.add(relation.from_id)
-  const back = relation.valid_to ? [] : heardAgain(decided, relation, [toldAt, `${validTo}~`])
+  const back = relation.valid_to
+    ? []
+    : heardAgain(decided, relation, [lastToldOn(change.evidence), `${validTo}~`])
   if (back.length > 0) return addFormerTime(decided, relation, validTo, back)
   const status = isOver(validTo) ? 'ended' : relation.status
-  const roles = leaveJob(db, relation, { endedOn: validTo, toldAt })
+  const roles = leaveJob(db, relation, { endedOn: validTo, toldAt: toldOn(change.evidence) })
   updateRelationRow(db, relation.id, { ...toldWithEnd(change, relation), status, validTo, sticky: true })
   addRelationEvidence(db, relation.id, change.evidence)
   auditDecision(decided, {
@@ -153,11 +145,16 @@ function toldWithEnd({ action, relation }: ProposalChange, known?: RelationRow):
   return { ...(role && { role }), ...(validFrom && { validFrom }) }
 }
 
+const linesOf = (db: MemoryDb, { id }: RelationRow) =>
+  evidenceViews(db, evidenceForTarget(db, 'relation', id))
+const toldBefore = (lines: readonly EvidenceRef[], day: string) =>
+  lines.filter(({ meetingDate }) => meetingDate && meetingDate < `${day}~`)
+
 /** What meetings after all these times said of a relation, as one that holds. */
-function heardAgain({ db, names }: Decided, { id, to_id }: RelationRow, times: string[]): EvidenceRef[] {
-  return evidenceViews(db, evidenceForTarget(db, 'relation', id)).filter(
+function heardAgain({ db, names }: Decided, row: RelationRow, times: string[]): EvidenceRef[] {
+  return linesOf(db, row).filter(
     ({ meetingDate, quote }) =>
-      times.every(time => (meetingDate ?? '') > time) && !soundsLikePastJob([quote], names.name(to_id)),
+      times.every(time => (meetingDate ?? '') > time) && !soundsLikePastJob([quote], names.name(row.to_id)),
   )
 }
 
@@ -173,7 +170,7 @@ function addFormerTime(decided: Decided, row: RelationRow, validTo: string, back
     status: 'ended',
     confidence: 0.95,
   })
-  addRelationEvidence(db, former.id, change.evidence)
+  addRelationEvidence(db, former.id, [...change.evidence, ...toldBefore(linesOf(db, row), validTo)])
   const now = updateRelationRow(db, id, { sticky: true, validFrom: beganBefore ? null : since })!
   const roles =
     other?.id === id ? [] : startJob(db, now, other, { toldAt: back[0]!.meetingDate, evidence: back })

@@ -124,6 +124,20 @@ export function leaveJob(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] 
   ]
 }
 
+/** What is accepted of a person may have been told before they left. */
+export function leaveEndedJobs(db: MemoryDb, personId: string): JobUndo[] {
+  const ended = `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND valid_to IS NOT NULL`
+  return db
+    .all<RelationRow>(ended, personId)
+    .flatMap(job => leaveJob(db, job, { endedOn: job.valid_to!, toldAt: endToldOn(db, job) }))
+}
+
+/** The first meeting after the end, or the last that announced it. */
+export function endToldOn(db: MemoryDb, job: RelationRow): string | undefined {
+  const dates = heardIn(db, job)
+  return dates.find(date => date > job.valid_to!) ?? dates.at(-1)
+}
+
 /** Before a job is removed that never was: only the role that was told with it goes. */
 export function removeJob(db: MemoryDb, job: RelationRow): JobUndo[] {
   const isHeld = job.type === 'works_at' && !hasRoleOf(currentEmployment(db, job.from_id), job)
@@ -135,13 +149,14 @@ const hasRoleOf = (current: RelationRow | undefined, job: RelationRow) =>
   current?.to_id === job.to_id && current.id !== job.id
 
 /** Who reports to whom at the employer, or to somebody of whom no employer is known. */
-export function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] {
+function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] {
   const { toldAt = nowIso(), endedOn } = told
   const { from_id: personId, to_id: employerId } = job
   const lines = db.all<RelationRow>(
     `SELECT * FROM relations WHERE type = 'reports_to' AND status = 'active' AND valid_to IS NULL AND ? IN (from_id, to_id)`,
     personId,
   )
+  const isOwnWord = heardIn(db, job).length === 0
   const left = lines.filter(line => {
     const since = knownSince(db, line)
     const employers = db.column<string>(
@@ -150,7 +165,10 @@ export function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[
       line.from_id === personId ? line.to_id : line.from_id,
       since,
     )
-    const wasThere = employers.length > 0 ? employers.includes(employerId) : wasToldOf(db, job, told, since)
+    const wasThere =
+      employers.length > 0
+        ? employers.includes(employerId)
+        : (isOwnWord || knownSince(db, job) <= since) && wasToldOf(db, job, told, since)
     const heard = heardIn(db, line).at(-1)
     return wasThere && !(heard && heard > toldAt && heard > `${endedOn}~`)
   })
@@ -163,11 +181,11 @@ export function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[
 function wasToldOf(
   db: MemoryDb,
   job: RelationRow,
-  { toldAt = nowIso(), endedOn }: Told,
+  { toldAt = '9999', endedOn }: Told,
   time: string,
 ): boolean {
   const wasThere = time < `${endedOn}~` || heardIn(db, job).some(date => date < toldAt && date >= time)
-  return wasThere && wasLatestJob(db, job, time)
+  return wasThere && time < toldAt && wasLatestJob(db, job, time)
 }
 
 /** `isCurrent`: one that the user entered without an employer was held in the current job; unknown if the job never was. */

@@ -72,11 +72,11 @@ export const heardIn = (db: MemoryDb, { id }: RelationRow) =>
     id,
   )
 
-/** Whether a job was the latest of that person's at a time. */
+/** Whether a job was the latest of that person's at a time, or the first after it. */
 export function wasLatestJob(db: MemoryDb, job: RelationRow, time: string): boolean {
-  const later = `SELECT 1 FROM relations WHERE from_id = ? AND type = 'works_at' AND id <> ? AND status <> 'pending'
-    AND ${SINCE} > ? AND ${SINCE} <= ?`
-  return !db.get(later, job.from_id, job.id, knownSince(db, job), time)
+  const other = `SELECT 1 FROM relations WHERE from_id = ?1 AND type = 'works_at' AND id <> ?2 AND status <> 'pending'
+    AND ${SINCE} <= ?4 AND (${SINCE} > ?3 OR ?3 > ?4)`
+  return !db.get(other, job.from_id, job.id, knownSince(db, job), time)
 }
 
 /** Where a person works now; what the user confirmed wins over what was heard later. */
