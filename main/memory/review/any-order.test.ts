@@ -140,6 +140,15 @@ const CASES: Record<string, Case> = {
       ],
     },
   },
+  'a promotion and the end of the job waited together': {
+    known: { person: ['Kari Moe'], org: ['Museum'] },
+    meetings: {
+      1: [['Kari Moe', "I'm curator at the Museum", ...works('Kari Moe', 'Museum', { role: 'curator' })]],
+      3: [['Kari Moe', "I'm the director now", ...fact('Kari Moe', 'role', 'director')]],
+      5: [['Kari Moe', 'I left the Museum', ...works('Kari Moe', 'Museum', { valid_to: '2026-03-04' })]],
+    },
+    left: { cards: [], relations: ['Kari Moe works_at Museum: director, ended 2026-03-04'], values: [] },
+  },
   'somebody has three jobs': {
     known: { person: ['Kari Moe'] },
     meetings: {
