@@ -84,6 +84,8 @@ export interface DuplicatePair {
 export interface EntityDetail extends Pick<EntityOverview, 'id' | 'kind' | 'name' | 'aliases' | 'archived'> {
   summary: string | null
   summaryUpdatedAt: string | null
+  /** One is about to be written. */
+  isSummaryQueued: boolean
   relations: MemoryRelation[]
   employment: EmploymentEntry[]
   projects: EntityProject[]

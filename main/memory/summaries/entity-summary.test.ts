@@ -8,6 +8,7 @@ import { undo } from '../edits/undo.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
 import { insertNote } from '../rows/notes.ts'
 import { vaultBridge } from '../service/vault-bridge.ts'
+import { entityPage } from '../views/entity-page.ts'
 import { queueEntitySummary } from './entity-summary.ts'
 
 const ANN = 'person:ann'
@@ -52,7 +53,7 @@ test.each<[string, RegExp, (ctx: MemoryContext) => unknown]>([
   const { ctx, summary, runJobs } = await withSummaries()
   expect(summary()).toMatch(told)
   await change(ctx)
-  expect(summary()).toBeUndefined()
+  expect(entityPage(ctx.readCtx(), ANN, [])).toMatchObject({ summary: null, isSummaryQueued: true })
   await runJobs()
   expect(summary()).toContain('About Ann')
   expect(summary()).not.toMatch(told)

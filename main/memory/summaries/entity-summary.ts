@@ -30,6 +30,10 @@ export function queueEntitySummary(
   ctx.jobs.enqueue('entity-summary', `esum:${entityId}`, { entityId }, priority, delayMs, options)
 }
 
+export function isSummaryQueued(db: MemoryDb, entityId: string): boolean {
+  return Boolean(db.get(`SELECT 1 FROM jobs WHERE key = ? AND state <> 'failed'`, `esum:${entityId}`))
+}
+
 /**
  * After the user changed something about these entities. A summary goes at once when anything that it was written from
  * is gone, so that no page and no answer repeats it. The new one is written when the edits pause.

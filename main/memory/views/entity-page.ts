@@ -15,6 +15,7 @@ import { entityNoteView } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { itemView, relationView } from '../rows/record-views.ts'
 import { getRelationRow } from '../rows/relations.ts'
+import { isSummaryQueued } from '../summaries/entity-summary.ts'
 import { AUDITED_ITEM, PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings, entityProjects, relatedEntities } from './connections.ts'
 import { entityKindOf } from './contact-list.ts'
@@ -49,6 +50,7 @@ export function entityPage(
     archived: Boolean(row.archived),
     summary: summary?.text ?? null,
     summaryUpdatedAt: summary?.updated_at ?? null,
+    isSummaryQueued: isSummaryQueued(db, id),
     relations,
     employment: employmentOf(id, relations),
     projects: entityProjects(ctx, id),

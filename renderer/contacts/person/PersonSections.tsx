@@ -52,7 +52,12 @@ export function PersonSections({ store, insights, detail, memoryFailed, onRemove
         {detail && (
           <MemorySection
             title={t('memory.person.summary')}
-            empty={!detail.summary && t('memory.person.summaryPending', { name })}
+            empty={
+              !detail.summary &&
+              t(detail.isSummaryQueued ? 'memory.person.summaryQueued' : 'memory.person.summaryPending', {
+                name,
+              })
+            }
           >
             {detail.summary && <p className={layout.prose}>{detail.summary}</p>}
           </MemorySection>

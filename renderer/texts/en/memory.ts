@@ -157,6 +157,7 @@ export const memory = {
       'Note saved. It can’t be read for the profile right now. Tavrine will try again and then ask you about what it finds.',
     summary: 'Summary',
     summaryPending: 'A summary appears here once Tavrine has learned more about {name}.',
+    summaryQueued: 'Tavrine will write a summary of {name} shortly.',
     commitments: 'Commitments',
     commitmentsEmpty: 'No commitments yet.',
     relationships: 'Relationships and roles',

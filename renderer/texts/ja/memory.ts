@@ -158,6 +158,7 @@ export const memory: typeof English = {
       'メモを保存しました。今はプロフィール用に読み取ることができません。後でもう一度試し、見つかった情報を確認できるようにします。',
     summary: '要約',
     summaryPending: '{name}についての情報が増えると、ここに要約が表示されます。',
+    summaryQueued: '{name}の要約はまもなく作成されます。',
     commitments: '約束',
     commitmentsEmpty: '約束はまだありません。',
     relationships: 'つながりと役職',
