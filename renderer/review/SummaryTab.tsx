@@ -9,7 +9,7 @@ import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useMemoryQuery } from '../memory/client/query.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import styles from './SummaryTab.module.css'
-import { withSettledTasks } from './settled-tasks.ts'
+import { openTasks, withTicked } from './settled-tasks.ts'
 import { rewriteSummary, useSummaries, writeSummary } from './summary-writing.ts'
 
 interface SummaryTabProps {
@@ -22,8 +22,11 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
   const { lang } = useLanguage()
   const state = useSummaries(summaries => summaries[meetingId])
   const finished = isSummaryFinished(summary)
-  const { data: actions = [] } = useMemoryQuery(['meetingActions', meetingId], memory =>
-    memory.meetingActions(meetingId),
+  const tasks = openTasks(summary ?? '')
+  const { data: settled = [] } = useMemoryQuery(
+    ['settledTasks', meetingId, tasks],
+    memory => memory.settledTasks(meetingId, tasks),
+    { enabled: tasks.length > 0 },
   )
   return (
     <section className={styles.summary}>
@@ -53,7 +56,7 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
       </div>
       {finished && (
         <MarkdownView
-          source={localizeSummaryJa(withSettledTasks(withoutTitle(summary), actions), lang)}
+          source={localizeSummaryJa(withTicked(withoutTitle(summary), settled), lang)}
           // the earlier summary can be read while the next one is written
           className={classNames(styles.text, state?.writing && layout.soft)}
         />

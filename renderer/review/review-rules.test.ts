@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StoredLine } from '../../common/meeting.ts'
-import type { MeetingActionItem } from '../../common/memory/notes.ts'
 import { isSummaryFinished, localizeSummaryJa } from '../../common/summary/summary-text.ts'
 import { isCutShort, recordingFileName } from './recordings.ts'
-import { withSettledTasks } from './settled-tasks.ts'
 import { lineNumbers, lineToShow } from './transcript/line-numbers.ts'
 
 const line = (start: number, text: string, more: Partial<StoredLine> = {}): StoredLine => ({
@@ -83,23 +81,4 @@ test('Japanese readers get the fixed words of a summary in Japanese, and nothing
     task,
   ])
   expect(localizeSummaryJa(summary.join('\n'), 'en')).toBe(summary.join('\n'))
-})
-
-test('tasks of a summary are ticked once the notes show them as done, whatever the words', () => {
-  const action = (text: string, commitmentState: string) =>
-    ({ text, item: { statement: text, commitmentState } }) as MeetingActionItem
-  const summary = `## Action Items
-- [ ] **Signed contract** — send the signed contract to Ana — Owner: Ben — Due: Friday
-- [ ] **Offer** — send the new offer to Ana — Owner: Ben — Due: Friday
-- [ ] **Pier** — call the harbour master — Owner: Ana
-- [ ] **契約書** — 契約書を田中さんに送る — Owner: Ben
-* not a task`
-  const done = [
-    action('Send Ana the signed contract', 'done'),
-    action('Ask the harbour master', 'open'),
-    action('田中さんへ契約書を送る', 'cancelled'),
-  ]
-  const ticked = withSettledTasks(summary, done).split('\n')
-  expect(ticked.map(line => line.startsWith('- [x] '))).toEqual([false, true, false, false, true, false])
-  expect(withSettledTasks(summary, [action('Something else entirely', 'done')])).toBe(summary)
 })
