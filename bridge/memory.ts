@@ -121,7 +121,7 @@ export const memory = {
   /** Of the newest meetings, or of one. */
   meetingActions: request<[meetingId?: string], MeetingActionItem[]>(),
   /** Which of these tasks from the meeting's summary are settled by now. */
-  settledTasks: request<[meetingId: string, tasks: string[]], string[]>(),
+  settledTasks: request<[{ meetingId: string; tasks: string[] }], string[]>(),
   onStatus: listener<MemoryStatus, 'memory:statusChanged'>('memory:statusChanged'),
   onChanged: listener<MemoryChangedEvent>(),
 }

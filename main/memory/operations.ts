@@ -120,7 +120,7 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
       return note
     },
     meetingActions: (ctx, meetingId) => collectMeetingActions(ctx, deps.recordings, meetingId),
-    settledTasks: async (ctx, meetingId, tasks) =>
+    settledTasks: async (ctx, { meetingId, tasks }) =>
       settledTasks(tasks, await collectMeetingActions(ctx, deps.recordings, meetingId)),
 
     listProjects: ctx => projectList(ctx.readCtx()),

@@ -25,7 +25,7 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
   const tasks = openTasks(summary ?? '')
   const { data: settled = [] } = useMemoryQuery(
     ['settledTasks', meetingId, tasks],
-    memory => memory.settledTasks(meetingId, tasks),
+    memory => memory.settledTasks({ meetingId, tasks }),
     { enabled: tasks.length > 0 },
   )
   return (
