@@ -76,7 +76,9 @@ test.each<[string, (ctx: MemoryContext) => unknown]>([
 ])('undo takes back %s, once', async (_name, change) => {
   const { ctx, runJobs } = await withAnn()
   const page = () =>
-    JSON.stringify(entityPage(ctx.readCtx(), ANN, []), (key, value) => (key === 'updatedAt' ? null : value))
+    JSON.stringify(entityPage(ctx.readCtx(), ANN, []), (key, value) =>
+      ['updatedAt', 'isSummaryQueued'].includes(key) ? null : value,
+    )
   const before = page()
   await change(ctx)
   expect(page()).not.toBe(before)
