@@ -28,6 +28,7 @@ import {
   researchTasksMentioning,
 } from './entity-selections.ts'
 import { compactAfterErasing } from './erase-history.ts'
+import { entitiesToldOf } from './meeting-memory.ts'
 import { mentionsOf, namesOf } from './name-mentions.ts'
 
 export function deletionPreview({ db, identity }: MemoryContext, entityId: string): DeletionPreview {
@@ -65,6 +66,8 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
   const meetingIds = request.meetingIds?.length
     ? [...new Set(request.meetingIds)]
     : entityMeetingIds(db, entityId)
+  const deletes = scope === 'delete_ai_memories' || scope === 'permanent'
+  const summarised = deletes ? summarisedWith(db, entity, names) : []
   const removed = deleteEntityScoped(db, { ...entity, formerIds, names }, { scope, meetingIds })
   try {
     const ops = identityOpsFor(entityId, scope, meetingIds)
@@ -80,9 +83,21 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
     if (scope === 'unlink_meetings') for (const id of meetingIds) onMeetingEvent(ctx, 'speakersChanged', id)
     throw error
   } finally {
-    ctx.emitChanged([entityId])
+    ctx.emitChanged([entityId, ...summarised])
   }
   return removed
+}
+
+/** Whose summaries may tell of it. */
+function summarisedWith(db: MemoryDb, entity: EntityRow, names: string[]): string[] {
+  const mentions = mentionsOf(db, entity, names)
+  const summaries = db.all<{ entity_id: string; text: string }>(
+    'SELECT entity_id, text FROM entity_summaries',
+  )
+  return [
+    ...summaries.flatMap(({ entity_id, text }) => (mentions.inHistory(text) ? entity_id : [])),
+    ...entitiesToldOf(db, entityItemIds(db, entity.id, 'ai'), entityRelationIds(db, entity.id, 'all')),
+  ]
 }
 
 /** Brings back a hidden contact. */

@@ -47,7 +47,7 @@ export function eraseHistory(db: MemoryDb, entity: ErasedEntity): void {
     if (tellsOf(payload_json)) db.run('DELETE FROM undo WHERE token = ?', token)
 
   for (const noteId of entity.noteIds) db.run('DELETE FROM evidence WHERE note_id = ?', noteId)
-  // Other contacts' summaries are derived, and are written anew with their next change.
+  // Other contacts' summaries are derived, and are written anew.
   for (const { entity_id, text } of db.all<{ entity_id: string; text: string }>(
     'SELECT * FROM entity_summaries',
   ))

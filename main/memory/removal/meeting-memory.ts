@@ -102,7 +102,8 @@ export function entitiesLearnedOf(db: MemoryDb, meetingId: string): string[] {
   return entitiesToldOf(db, learnedFrom(db, meetingId, 'item'), learnedFrom(db, meetingId, 'relation'))
 }
 
-function entitiesToldOf(db: MemoryDb, itemIds: string[], relationIds: string[]): string[] {
+/** Of whom these items and relations tell something. */
+export function entitiesToldOf(db: MemoryDb, itemIds: string[], relationIds: string[]): string[] {
   return db.column(
     `WITH item AS (SELECT * FROM items WHERE id IN ${ID_LIST}), relation AS (SELECT * FROM relations WHERE id IN ${ID_LIST})
      SELECT subject_id FROM item UNION SELECT owner_id FROM item UNION SELECT counterparty_id FROM item

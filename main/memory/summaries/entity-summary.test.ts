@@ -6,6 +6,7 @@ import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.
 import { deleteRelation, endRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
+import { deleteEntity } from '../removal/contact-deletion.ts'
 import { insertNote } from '../rows/notes.ts'
 import { vaultBridge } from '../service/vault-bridge.ts'
 import { entityPage } from '../views/entity-page.ts'
@@ -58,6 +59,21 @@ test.each<[string, RegExp, (ctx: MemoryContext) => unknown]>([
   expect(summary()).toContain('About Ann')
   expect(summary()).not.toMatch(told)
 })
+
+test.each(['delete_ai_memories', 'permanent'] as const)(
+  'what goes with a contact (%s) leaves the summaries of others, which are written anew',
+  async scope => {
+    const { ctx, summary, runJobs } = await withSummaries()
+    learnedItem(ctx, { subjectId: BOB, statement: 'Bob dives' })
+    queueEntitySummary(ctx, BOB, 70)
+    await runJobs()
+    expect(summary(BOB)).toContain('offer')
+    await deleteEntity(ctx, { entityId: ANN, scope, confirmName: 'Ann' })
+    expect(summary(BOB)).toBeUndefined()
+    await runJobs()
+    expect(summary(BOB)).toMatch(/^(?!.*offer).*dives/s)
+  },
+)
 
 test('a burst of edits gives one new summary, and the old one stays while it only lacks something', async () => {
   const { ctx, summary, complete, runJobs } = await withSummaries()
