@@ -2,4 +2,9 @@
 declare class AudioWorkletProcessor {
   readonly port: MessagePort
 }
-declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void
+/** The number of the block's first sample. */
+declare const currentFrame: number
+declare function registerProcessor(
+  name: string,
+  processor: new (options: { processorOptions: { bufferSamples: number } }) => AudioWorkletProcessor,
+): void

@@ -19,11 +19,13 @@ export interface CaptureGraph {
 
 const PORT_TIMEOUT_MS = 1000
 const SCRIPT_BUFFER = 1024
+/** Asked for less at a time, a busy computer misses its turn and leaves out what was said then. */
+const BUFFER_SECONDS = 0.096
 
 const forceScriptCapture = () => new URLSearchParams(location.search).get('capture') === 'script'
 
 export async function buildCaptureGraph(sink: CaptureSink): Promise<CaptureGraph> {
-  const context = new AudioContext({ sampleRate: DICTATION_SAMPLE_RATE })
+  const context = new AudioContext({ sampleRate: DICTATION_SAMPLE_RATE, latencyHint: BUFFER_SECONDS })
   await context.suspend()
   const worklet = forceScriptCapture() ? null : await workletGraph(context, sink).catch(() => null)
   const graph = worklet ?? scriptGraph(context, sink)
@@ -38,6 +40,7 @@ async function workletGraph(context: AudioContext, sink: CaptureSink): Promise<C
     channelCount: 1,
     channelCountMode: 'explicit',
     outputChannelCount: [1],
+    processorOptions: { bufferSamples: Math.round(context.baseLatency * DICTATION_SAMPLE_RATE) },
   })
   input.port.onmessage = ({ data }: MessageEvent<CaptureFrame>) =>
     sink.audio(data.pcm, data.rms, { at: data.at, ctx: 0 })
