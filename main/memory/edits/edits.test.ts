@@ -181,6 +181,10 @@ test.each([
   ['Moved from June 12 to June 14', '2026-06-14', 'Moved from June 12 to June 16', '2026-06-16'],
   ['Call on May 5, mail on May 7', '2026-05-07', 'Call on May 6, mail on May 8', '2026-05-08'],
   ['Pay by June 12, 2026', '2026-06-12', 'Pay by June 12, 2027', '2027-06-12'],
+  ['Send it tomorrow', '2026-03-11', 'Send it on Monday', '2026-03-16'],
+  ['Ich schicke es morgen', '2026-03-11', 'Ich schicke es übermorgen', '2026-03-12'],
+  ['明日送る', '2026-03-11', '金曜日に送る', '2026-03-13'],
+  ['Send it tomorrow', '2026-03-11', 'Send it to Bo tomorrow', '2026-03-11'],
   ['Send the offer', '2026-03-13', 'Send the offer to Bo', '2026-03-13'],
   ['Send the offer', null, 'Send the offer by June 14', null],
 ])('"%s" (due %s) reworded to "%s" is due %s', async (statement, dueDate, reworded, due) => {

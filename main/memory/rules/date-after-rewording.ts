@@ -19,6 +19,14 @@ const WEEKDAYS = Array.from({ length: 7 }, (_, weekday) =>
   ),
 )
 
+/** What a day is called so many days before: "today", "tomorrow", "in 3 days". */
+const AHEAD = Array.from({ length: 15 }, (_, days) => {
+  const names = LANGUAGES.map(language =>
+    new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(days, 'day'),
+  )
+  return new RegExp(`(?<!\\p{Script=Latin})(?:${names.join('|')})(?!\\p{Script=Latin})`, 'iu')
+})
+
 /**
  * The date of a statement after its rewording: "until June 14" where "until June 12" stood, or "by Monday" for "by
  * Friday". Null when the new words give none. A date that the old words didn't give stays.
@@ -35,7 +43,9 @@ export function dateAfterRewording({ statement, date, observedAt }: Dated, rewor
     year === day.getUTCFullYear() && other.month === day.getUTCMonth() + 1 && other.day === day.getUTCDate()
   const [former, written] = [datesIn(statement), datesIn(reworded)]
   const isGiven = former.some(isIt)
-  if (!isGiven && !weekdaysIn(statement).includes(day.getUTCDay())) return date!
+  const said = Date.parse(dayOf(observedAt))
+  const ahead = AHEAD[(+day - said) / DAY_MS]
+  if (!isGiven && !weekdaysIn(statement).includes(day.getUTCDay()) && !ahead?.test(statement)) return date!
   if (written.some(isIt)) return date!
   const lackedBy = (dates: WrittenDate[]) => (one: WrittenDate) => !dates.some(other => jsonEqual(one, other))
   const added = written.filter(lackedBy(former))
@@ -46,13 +56,13 @@ export function dateAfterRewording({ statement, date, observedAt }: Dated, rewor
   }
 
   const weekdays = weekdaysIn(reworded)
-  if (weekdays.includes(day.getUTCDay())) return date!
+  if (weekdays.includes(day.getUTCDay()) || ahead?.test(reworded)) return date!
   const week = Array.from({ length: 15 }, (_, i) => +day + (i - 7) * DAY_MS)
   const [weekday] = weekdays
   return (
-    nearest(
-      week.filter(time => new Date(time).getUTCDay() === weekday && time > Date.parse(dayOf(observedAt))),
-    ) ?? null
+    nearest(week.filter(time => new Date(time).getUTCDay() === weekday && time > said)) ??
+    nearest(AHEAD.flatMap((names, days) => (names.test(reworded) ? said + days * DAY_MS : []))) ??
+    null
   )
 }
 
