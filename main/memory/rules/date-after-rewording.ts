@@ -39,29 +39,35 @@ export function dateAfterRewording({ statement, date, observedAt }: Dated, rewor
       .sort((a, b) => Math.abs(a - +day) - Math.abs(b - +day))
       .map(time => utcDayOf(new Date(time).toISOString()))[0]
 
+  /** In the years around it, unless one is written. */
+  const timesOf = (written: WrittenDate | undefined) =>
+    (written?.year ? [written.year] : [-1, 0, 1].map(years => day.getUTCFullYear() + years)).flatMap(year =>
+      written ? Date.UTC(year, written.month - 1, written.day) : [],
+    )
   const isIt = ({ year = day.getUTCFullYear(), ...other }: WrittenDate) =>
     year === day.getUTCFullYear() && other.month === day.getUTCMonth() + 1 && other.day === day.getUTCDate()
   const [former, written] = [datesIn(statement), datesIn(reworded)]
+  const [formerWeekdays, weekdays] = [weekdaysIn(statement), weekdaysIn(reworded)]
   const isGiven = former.some(isIt)
   const said = Date.parse(dayOf(observedAt))
   const ahead = AHEAD[(+day - said) / DAY_MS]
-  if (!isGiven && !weekdaysIn(statement).includes(day.getUTCDay()) && !ahead?.test(statement)) return date!
+  if (!isGiven && !formerWeekdays.includes(day.getUTCDay()) && !ahead?.test(statement)) return date!
   if (written.some(isIt)) return date!
+
   const lackedBy = (dates: WrittenDate[]) => (one: WrittenDate) => !dates.some(other => jsonEqual(one, other))
   const added = written.filter(lackedBy(former))
-  const moved = added[former.filter(lackedBy(written)).findIndex(isIt)] ?? added[0] ?? (isGiven && written[0])
-  if (moved) {
-    const years = moved.year ? [moved.year] : [-1, 0, 1].map(years => day.getUTCFullYear() + years)
-    return nearest(years.map(year => Date.UTC(year, moved.month - 1, moved.day)))!
-  }
+  const moved = nearest(timesOf(added[former.filter(lackedBy(written)).findIndex(isIt)] ?? added[0]))
+  const isStillSaid = weekdays.includes(day.getUTCDay()) || ahead?.test(reworded)
+  // "by Friday, March 20" is another Friday, but "the June 9 slides by Friday" is the same
+  if (moved && (isGiven || !isStillSaid || new Date(moved).getUTCDay() === day.getUTCDay())) return moved
+  if (isStillSaid) return date!
 
-  const weekdays = weekdaysIn(reworded)
-  if (weekdays.includes(day.getUTCDay()) || ahead?.test(reworded)) return date!
+  const weekday = weekdays.find(each => !formerWeekdays.includes(each)) ?? weekdays[0]
   const week = Array.from({ length: 15 }, (_, i) => +day + (i - 7) * DAY_MS)
-  const [weekday] = weekdays
   return (
     nearest(week.filter(time => new Date(time).getUTCDay() === weekday && time > said)) ??
     nearest(AHEAD.flatMap((names, days) => (names.test(reworded) ? said + days * DAY_MS : []))) ??
+    nearest(isGiven ? timesOf(written[0]) : []) ??
     null
   )
 }
