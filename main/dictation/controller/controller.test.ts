@@ -11,6 +11,7 @@ import type { InsertFailure } from '../../../common/dictation/types.ts'
 import { openMemoryDb } from '../../memory/db/open.ts'
 import { OfflineError, RouteError } from '../backend/dictation-api.ts'
 import { DictationAccount } from '../dictation-account.ts'
+import { transcribeAgain } from '../retry/transcribe-again.ts'
 import { DictationController } from './controller.ts'
 import type { ControllerPorts } from './ports.ts'
 
@@ -549,6 +550,26 @@ test('a cancelled dictation is not typed and makes no note, but its words reach 
   await eventually(() => expect(rig.row()).toMatchObject({ outcome: 'cancelled', text: 'Send it to Mary.' }))
   await rig.account.queue.drainQueue()
   expect([rig.notes, rig.typed()]).toEqual([[], []])
+})
+
+test('words that are known stay when their recording is transcribed later and nothing is heard', async () => {
+  rig.settings.saveAudio = true
+  rig.api.transcribe.mockResolvedValue('')
+  await rig.begin()
+  await rig.hear('send it to Mary')
+  await rig.answer()
+  await eventually(() => expect(rig.row()?.hasAudio).toBe(true))
+  const written = rig.row()
+  const ports = { api: rig.api, settings: () => rig.settings }
+  expect(await transcribeAgain(ports, rig.account, written?.id ?? '')).toBeNull()
+  expect(rig.row()).toEqual(written)
+
+  await rig.begin()
+  const tokens = [{ text: 'never mind', is_final: true }]
+  rig.sockets.at(-1)?.emit('message', JSON.stringify({ tokens }))
+  rig.key('keyDown', 'cancel')
+  const known = { outcome: 'cancelled', raw: 'never mind', retranscribedAt: expect.any(Number) }
+  await eventually(() => expect(rig.row()).toMatchObject(known))
 })
 
 test.each([

@@ -148,8 +148,8 @@ export class OfflineQueue {
 
     withHistory(() =>
       this.#history()?.update(item.id, {
-        raw: raw || null,
-        text: text || null,
+        // what was heard while it was spoken is better than nothing
+        ...(text && { raw, text }),
         retranscribedAt: Date.now(),
         ...(becomesNote && { outcome: text ? 'savedToNotes' : 'empty', words: countWords(text) }),
         ...(noteId && { noteId }),

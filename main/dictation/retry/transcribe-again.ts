@@ -10,7 +10,7 @@ import { cleanupContextFor } from '../controller/focused-field.ts'
 import type { ControllerPorts } from '../controller/ports.ts'
 import type { DictationAccount } from '../dictation-account.ts'
 
-/** Null when the row or its clip is missing. */
+/** Null when the row or its clip is missing, or nothing was heard: then the row keeps the text that it has. */
 export async function transcribeAgain(
   { api, settings }: Pick<ControllerPorts, 'api' | 'settings'>,
   { history, lexicon, signal }: DictationAccount,
@@ -29,5 +29,5 @@ export async function transcribeAgain(
   signal.throwIfAborted()
   const llmUsed = answer.trim() !== ''
   const text = llmUsed ? finishModelAnswer(answer, raw, context) : local
-  return history.update(id, { raw: raw || null, text: text || null, llmUsed, retranscribedAt: Date.now() })
+  return text ? history.update(id, { raw, text, llmUsed, retranscribedAt: Date.now() }) : null
 }
