@@ -37,7 +37,9 @@ export function dictationRoutes(accounts: Accounts, relay: Relay, transcribeFile
     },
     'POST /api/dictate/transcribe': async (request, { url }) => {
       const hints = url.searchParams.get('lang')?.split(',')
-      return json({ text: textOf(await transcribeFile(await request.bytes(), hints)) })
+      const tokens = await transcribeFile(await request.bytes(), hints)
+      const languages = new Set(tokens.flatMap(({ language }) => language || []))
+      return json({ text: textOf(tokens), languages: [...languages] })
     },
     // nobody is billed here
     'POST /api/dictate/usage': () => json({}),

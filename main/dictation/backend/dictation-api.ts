@@ -14,6 +14,12 @@ interface CommandRequest extends Pick<CleanRequest, 'lang' | 'appCategory'> {
   selection: string
 }
 
+export interface Transcript {
+  text: string
+  /** Those recognised in it, if the service tells. */
+  languages: string[]
+}
+
 export class OfflineError extends Error {
   override readonly name = 'OfflineError'
 
@@ -83,10 +89,15 @@ export class DictationApi {
     return text
   }
 
-  async transcribe(mp3: Uint8Array, languageHints: readonly string[], signal?: AbortSignal): Promise<string> {
+  async transcribe(
+    mp3: Uint8Array,
+    languageHints: readonly string[],
+    signal?: AbortSignal,
+  ): Promise<Transcript> {
     const query = languageHints.length > 0 ? `?lang=${encodeURIComponent(languageHints.join(','))}` : ''
-    const { text } = await this.#call(`/api/dictate/transcribe${query}`, mp3, signal)
-    return typeof text === 'string' ? text : ''
+    const { text, languages } = await this.#call(`/api/dictate/transcribe${query}`, mp3, signal)
+    const known = Array.isArray(languages) ? languages.filter(each => typeof each === 'string') : []
+    return { text: typeof text === 'string' ? text : '', languages: known }
   }
 
   async usage(items: DictationUsageItem[]): Promise<void> {

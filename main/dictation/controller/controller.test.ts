@@ -50,7 +50,7 @@ async function createRig() {
       () => new Promise(resolve => setTimeout(resolve, 10_000, 'Rewritten')),
     ),
     transcribe: vi.fn<ControllerPorts['api']['transcribe']>(async () => {
-      if (world.online) return 'send it to Mary'
+      if (world.online) return { text: 'um, send it to Mary', languages: ['en'] }
       throw new OfflineError()
     }),
     warm: () => {},
@@ -554,7 +554,7 @@ test('a cancelled dictation is not typed and makes no note, but its words reach 
 
 test('words that are known stay when their recording is transcribed later and nothing is heard', async () => {
   rig.settings.saveAudio = true
-  rig.api.transcribe.mockResolvedValue('')
+  rig.api.transcribe.mockResolvedValue({ text: '', languages: [] })
   await rig.begin()
   await rig.hear('send it to Mary')
   await rig.answer()
@@ -605,7 +605,7 @@ test.each([
 
 test('a text that comes late leaves the clipboard alone', async () => {
   rig.api.transcribe.mockImplementation(
-    () => new Promise(resolve => setTimeout(resolve, 9000, 'send it to Mary')),
+    () => new Promise(resolve => setTimeout(resolve, 9000, { text: 'send it to Mary', languages: [] })),
   )
   await rig.begin()
   rig.controller.finish()

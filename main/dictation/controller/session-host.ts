@@ -13,7 +13,7 @@ import { sleep } from '../../../common/timers.ts'
 import { speechRefusal } from '../../accounts/speech-refusal.ts'
 import { inBackground } from '../../basics/in-background.ts'
 import { timeoutSignal } from '../../basics/timeout-signal.ts'
-import { CleanRejectedError, OfflineError, RouteError } from '../backend/dictation-api.ts'
+import { CleanRejectedError, OfflineError, RouteError, type Transcript } from '../backend/dictation-api.ts'
 import type { DictationState, SessionNotice } from '../session/session-state.ts'
 import { categorySettingPhrase, pickSttModel, type SttOptions } from '../session/stt-config.ts'
 import type { ActiveDictation, Engine } from './active-dictation.ts'
@@ -143,16 +143,16 @@ async function transcribeWithWait(
   { ports, pill }: Engine,
   active: ActiveDictation,
   pcm: Buffer,
-): Promise<string> {
+): Promise<Transcript> {
   const deadline = Date.now() + FALLBACK_WAIT_MS
   const clip = await ports.encodeClip(pcm)
   while (true) {
     active.run.signal.throwIfAborted()
     try {
       const signal = timeoutSignal(FALLBACK_REQUEST_MS, active.run.signal)
-      const text = await ports.api.transcribe(clip, ports.settings().languageHints, signal)
+      const transcript = await ports.api.transcribe(clip, ports.settings().languageHints, signal)
       pill.clearError('offline')
-      return text
+      return transcript
     } catch (error) {
       active.run.signal.throwIfAborted()
       if (error instanceof OfflineError && !active.isOffline && !active.detached) pill.error('offline')

@@ -138,9 +138,11 @@ export class OfflineQueue {
     signal.throwIfAborted()
     // cancelled, and its row deleted since: the recording is not sent anywhere
     if (item.dest === 'history' && this.#account.history?.get(item.id) === null) return this.#remove(item)
-    const raw = (await api.transcribe(item.clip, settings().languageHints, signal)).trim()
+    const { text: heard, languages } = await api.transcribe(item.clip, settings().languageHints, signal)
+    const raw = heard.trim()
     signal.throwIfAborted()
-    const context = { ...cleanupContextFor(item.category, settings(), lexicon.current), style: undefined }
+    const known = cleanupContextFor(item.category, settings(), lexicon.current)
+    const context = { ...known, languages, style: undefined }
     const text = cleanForInsert(raw, context)
     const becomesNote = item.dest !== 'history'
     const noteId = becomesNote && text ? await this.#account.inbox.saveNote(text) : null

@@ -19,8 +19,9 @@ export async function transcribeAgain(
   const row = history?.get(id)
   const clip = history?.readClip(id)
   if (!history || !row || !clip) return null
-  const raw = (await api.transcribe(clip, settings().languageHints, signal)).trim()
-  const context = cleanupContextFor(row.category, settings(), lexicon.current)
+  const { text: heard, languages } = await api.transcribe(clip, settings().languageHints, signal)
+  const raw = heard.trim()
+  const context = { ...cleanupContextFor(row.category, settings(), lexicon.current), languages }
   const local = cleanForInsert(raw, context)
   const asksModel = local && !matchSnippet(raw, context.snippets) && needsLlmCleanup(local, context)
   const answer = asksModel

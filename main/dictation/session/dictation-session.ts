@@ -111,7 +111,7 @@ export class DictationSession {
       case 'transcribeAsync':
         return this.#await(
           host.transcribeAsync(this.audioBuffer()),
-          text => ({ type: 'asyncResult', text }),
+          transcript => ({ type: 'asyncResult', ...transcript }),
           { type: 'asyncFailed' },
         )
       case 'insert':

@@ -102,7 +102,7 @@ function onSpeech(steps: SessionSteps, event: SessionEvent): void {
     case 'asyncFailed':
       if (!finalizing || !s.asyncInFlight) return
       steps.set({ asyncInFlight: false })
-      if (event.type === 'asyncResult') return steps.finishText(event.text, [])
+      if (event.type === 'asyncResult') return steps.finishText(event.text, event.languages)
       steps.fail()
   }
 }

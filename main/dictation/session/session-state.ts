@@ -80,7 +80,8 @@ export type SessionInput =
   | { type: 'finished' | 'asyncFailed' | 'cleanFailed' }
   /** The text may be written now. */
   | { type: 'turn' }
-  | { type: 'asyncResult' | 'cleaned'; text: string }
+  | { type: 'asyncResult'; text: string; languages: string[] }
+  | { type: 'cleaned'; text: string }
   /** A prepared text went to the helper: a voice command's rewrite. */
   | { type: 'insertWritten'; text: string }
   | { type: 'inserted'; verified?: boolean }
