@@ -9,6 +9,9 @@ const hesitation = (sounds: string) =>
 const ENGLISH = hesitation('[Uu]+m+|[Uu]+h+m?|[Ee]+r+m+|[Hh]+m+|[Aa]+h+|[Ee]r')
 /** Words of no language: "um" and "er" are German, "ah" is said on purpose in many. */
 const ANY_LANGUAGE = hesitation('[Uu]+hh+|[Uu]+h+m+|[Hh]+mm+')
+/** The comma behind it is no filler's: "Dear Jonas, um, thank you". */
+const SALUTATION =
+  /(?:^|[.!?…\n]\s*)(?:[Dd]ear|[Hh]i|[Hh]ey|[Hh]ello|[Tt]hanks|(?:[Tt]hank|[Gg]ood) \p{L}+)(?: \p{Lu}[\p{L}.'’-]*)+$/u
 /** Stands in a filler's place. */
 const GAP = '\uE004'
 /** "Um." between two sentences leaves no full stop of its own. That of ".env" is none. */
@@ -27,7 +30,9 @@ export function removeFillers(text: string, languages: readonly string[] = []): 
   const withoutJapanese = text.replace(JAPANESE, '').replace(ANO, '')
   if (languages.length > 0 && !isEnglish(languages)) return withoutJapanese
   return withoutJapanese
-    .replace(isEnglish(languages) ? ENGLISH : ANY_LANGUAGE, GAP)
+    .replace(isEnglish(languages) ? ENGLISH : ANY_LANGUAGE, (filler, at: number, all: string) =>
+      filler.startsWith(',') && SALUTATION.test(all.slice(0, at)) ? `,${GAP}` : GAP,
+    )
     .replace(WHOLE_SENTENCE, ' ')
     .replace(BEFORE_MARK, '')
     .replaceAll(GAP, ' ')

@@ -77,7 +77,10 @@ cases(
   May I ask something. => May I ask something?
   The plan - a good one - works. => The plan, a good one, works.
   We heard Um Kulthum, and um Ah Chong came. => We heard Um Kulthum, and Ah Chong came.
-  So, Um, we agree. => So we agree.`,
+  So, Um, we agree. => So we agree.
+  Dear Jonas, um, uh, thank you for the report. => Dear Jonas, thank you for the report.
+  Dear Jonas, um, => Dear Jonas,
+  Anna Meyer, um, is here today. => Anna Meyer is here today.`,
 )
 
 const other = `
