@@ -76,7 +76,8 @@ export function DictationSettingsCard() {
         <SwitchRow
           title={t('dictation.other.launchAtLogin')}
           description={t('dictation.other.launchAtLoginDesc')}
-          value={settings.launchAtLogin}
+          value={settings.enabled && settings.launchAtLogin}
+          disabled={!settings.enabled}
           onChange={launchAtLogin => updateSettings({ launchAtLogin, launchAtLoginDecided: true })}
         />
       </Section>
