@@ -104,6 +104,22 @@ test('a link can be removed while its recording is still on its way', async () =
   expect(database.prepare('SELECT id FROM shares').all()).toEqual([])
 })
 
+test('a link that another device removes while its recording is on its way stays removed', async () => {
+  const { ann, device, database, router } = await annAndBen()
+  await ann.shares.createShare('m1')
+  await ann.syncMeetings()
+  const laptop = sharingOn(device('laptop'))
+  await laptop.syncMeetings()
+  router.faults.push({ path: '/blob-api/mpu', delayMs: 500 })
+  const publishing = ann.shares.createShare('m1', { includeAudio: true })
+  const isUploading = () =>
+    router.requests.some(({ path }) => path.startsWith('/blob-api/mpu?pathname=shares'))
+  await vi.waitFor(() => expect(isUploading()).toBe(true))
+  await laptop.shares.removeShare('m1')
+  await publishing
+  expect(database.prepare('SELECT id FROM shares').all()).toEqual([])
+})
+
 test('a password takes a new key, and publishing again keeps password, expiry and the uploaded recording', async () => {
   const { ann, router } = await annAndBen()
   const expiresAt = '2099-01-01T00:00:00.000Z'

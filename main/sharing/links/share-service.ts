@@ -178,7 +178,9 @@ export class ShareService {
     const uploaded = await this.#uploadMedia({ ...scope, signal }, info, key, medium).catch(error => {
       if (!removal.signal.aborted) throw error
     })
-    return uploaded ? publish({ ...info, ...uploaded }) : published
+    // another device may have removed or locked it during a long upload
+    const isStillOurs = uploaded && (await this.#publishedCopy(info)) === 'own'
+    return isStillOurs ? publish({ ...info, ...uploaded }) : published
   }
 
   async #ownerName(): Promise<string | null> {
