@@ -41,7 +41,7 @@ export function liveNote(ctx: MemoryContext, row: NoteRow): LiveNote {
   const cache = cacheOf(ctx)
   let parsed = cache.get(row.id)
   const isSame = parsed && parsed.title === row.title && parsed.markdown === markdownOf(row)
-  if (!parsed || !isSame || parsed.shown !== withPresentNames(ctx.db, parsed)) {
+  if (!parsed || !isSame || parsed.names !== presentNames(ctx.db, parsed.links)) {
     parsed = parse(ctx.db, row.id, row.title, markdownOf(row))
     cache.set(row.id, parsed)
   }
@@ -88,12 +88,18 @@ function parse(db: MemoryDb, id: string, title: string | null, markdown: string)
     id,
     title,
     markdown,
-    shown,
+    names: presentNames(db, links),
     displayTitle: noteDisplayTitle({ title, markdown: shown }),
     preview: notePreview({ title, markdown: shown }),
     links,
     tasks: parseTaskLines(shown),
   }
+}
+
+/** Tells whether a note has to be read anew. */
+function presentNames(db: MemoryDb, { meetingIds, entityIds }: NoteLinks): string {
+  const titles = meetingIds.map(id => getMeetingRow(db, id)?.title)
+  return [...titles, ...entityIds.map(id => getEntityRow(db, id)?.name)].join('\n')
 }
 
 /** A link keeps the title, and a mention the name, of the time when it was written. */
