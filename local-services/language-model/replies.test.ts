@@ -45,6 +45,16 @@ test('a general question hears what each said first, not whoever shares a common
   )
 })
 
+test('what the user has corrected is no answer, and neither is the sentence behind it', () => {
+  const said = '<data kind="transcript" id="S1">\n[00:01] Ben: The roof costs 900 euros a side.\n</data>'
+  const system = (state: string) =>
+    `You are Tavrine Home\n=== MEMORY ITEMS\n[I1] Ben: The roof costs 900 euros a side (2026-12-23) [price, fact${state}] said in [S1]\n=== COVERAGE ===\n${said}`
+  const user = 'What does the roof cost?'
+  expect(reply({ system: system(''), user })).toContain('900')
+  for (const state of ['wrong according to the user', 'superseded'])
+    expect(reply({ system: system(`, user stated, ${state}`), user })).not.toContain('900')
+})
+
 test('any other question gets the lines that fit it, with their numbers', () => {
   const system = [
     'TRANSCRIPT (numbered lines, chronological):',

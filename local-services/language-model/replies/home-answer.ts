@@ -1,5 +1,5 @@
 import type { ReplyForm } from '../reply-forms.ts'
-import { isQuestion, tellingSentences } from '../spoken-lines.ts'
+import { isQuestion, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 import { inLanguageOf } from '../stand-in-notice.ts'
 import { bestMatches, type Quote, quotesIn } from './best-quotes.ts'
 import { statedOps } from './contacts.ts'
@@ -16,10 +16,14 @@ export const homeAnswer: ReplyForm = {
     const ops = statedOps(user)
     if (ops.length > 0)
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
-    const known = rememberedItems(system)
+    const remembered = rememberedItems(system)
+    const known = remembered.filter(({ isOver }) => !isOver)
     const fitting = bestMatches(known, user, MOST_ITEMS)
-    // nobody answers a question with one
-    const quotes = [...quotesIn(system), ...wholeTranscripts(system)].filter(({ text }) => !isQuestion(text))
+    const over = new Set(remembered.filter(({ isOver }) => isOver).map(({ text }) => text))
+    // nobody answers a question with one, or with what the user has corrected
+    const quotes = [...quotesIn(system), ...wholeTranscripts(system)].filter(
+      ({ text }) => !isQuestion(text) && !over.has(withoutEnd(text)),
+    )
     const best = bestMatches(quotes, user, fitting.length > 0 ? 1 : 3)
     // a question in general words, such as "What happened this week?", fits all that was found for it
     const isGeneral = fitting.length === 0 && best.length === 0 && !/^Status: (?!matches found)/m.test(system)
@@ -49,12 +53,19 @@ const firstOfEach = (quotes: Quote[]): Quote[] =>
   [...Map.groupBy(quotes, ({ key, speaker }) => `${key} ${speaker}`).values()].map(([first]) => first!)
 
 /** What the memory brings for the question, with the passage in which it was said. */
-function rememberedItems(system: string): Array<{ text: string; kind: string; key: string }> {
+function rememberedItems(
+  system: string,
+): Array<{ text: string; kind: string; isOver: boolean; key: string }> {
   const block = /^=== MEMORY ITEMS.*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
   const items = block.matchAll(
-    /^\[I\d+\] [^:]+: (.+?)(?: \([\d-]+\))? \[(\w*)[^\]]*\](?: said in \[(S\d+)\])?/gm,
+    /^\[I\d+\] [^:]+: (.+?)(?: \([\d-]+\))? \[(\w*)([^\]]*)\](?: said in \[(S\d+)\])?/gm,
   )
-  return Array.from(items, ([, text = '', kind = '', key = '']) => ({ text, kind, key }))
+  return Array.from(items, ([, text = '', kind = '', traits = '', key = '']) => ({
+    text,
+    kind,
+    isOver: /, (?:wrong according to the user|superseded)\b/.test(traits),
+    key,
+  }))
 }
 
 /** Without the memory, the prompt holds plain transcripts and no keys. */
