@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
+import { nameReplacer } from '../../../common/identity/renamed-text.ts'
 import type { MeetingIndexEntry } from '../../../common/meeting.ts'
-import { CJK } from '../../../common/scripts.ts'
 import { isOwnLabel } from '../../../common/speakers/speaker-labels.ts'
-import { escapeRegExp, jsonEqual, messageOf } from '../../../common/values.ts'
+import { jsonEqual, messageOf } from '../../../common/values.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { changeJsonFile, readJsonFile } from '../../basics/atomic-file.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
@@ -14,10 +14,6 @@ import type { Renamed, VaultManager } from '../vault-manager.ts'
 
 /** Each renaming is synced, exported and indexed, and the user works meanwhile. */
 const PAUSE_MS = 100
-/** A first name alone may be somebody else's too. */
-const FULL_NAME = /\S[\s・]+\S|^\p{Script=Han}{4}/u
-/** Chinese, Japanese and Korean put the next word right behind a name. */
-const LETTER = `(?!${CJK.source})[\\p{L}\\p{M}\\p{N}_]`
 
 interface RenamedSpeakersDeps {
   userData: string
@@ -117,12 +113,8 @@ export class RenamedSpeakers {
     contacts: Array<{ name: string }>,
   ): Promise<void> {
     const { library } = this.#deps
-    if (!FULL_NAME.test(from)) return
-    // the new name, another person's or a company's may hold the former one
-    const longer = contacts.map(contact => contact.name).filter(other => other.includes(from))
-    const names = [from, name, ...longer].sort((a, b) => b.length - a.length).map(escapeRegExp)
-    const pattern = new RegExp(`(?<!${LETTER}-?)(?:${names.join('|')})(?!-?${LETTER})`, 'gu')
-    const renamed = (text: string) => text.replace(pattern, found => (found === from ? name : found))
+    const renamed = nameReplacer(from, name, contacts)
+    if (!renamed) return
     const summary = (await library.getMeetingData(meetingId))?.summary ?? ''
     if (renamed(summary) !== summary) await library.updateSummary(meetingId, renamed(summary))
     await library.editNotes(meetingId, notes => {
