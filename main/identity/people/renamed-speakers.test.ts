@@ -1,4 +1,4 @@
-import { mkdtemp } from 'node:fs/promises'
+import { mkdtemp, rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -10,7 +10,7 @@ const JONAS = 'person:jonas-berger'
 
 async function world() {
   const { vault, userData, account } = openTestVault()
-  const { recordings } = openLibrary(await mkdtemp(join(tmpdir(), 'tavrine-')), 'ada')
+  const { recordings, saveFolder } = openLibrary(await mkdtemp(join(tmpdir(), 'tavrine-')), 'ada')
   await vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: 'Jonas Berger' }])
   const save = (id: string, ...speakers: Array<[label: string, entityId?: string]>) =>
     recordings.saveMeeting(
@@ -26,7 +26,7 @@ async function world() {
   const start = () => new RenamedSpeakers({ userData, vault, library: recordings, onUpdated })
   const labels = async (id: string) =>
     (await recordings.getMeetingData(id))?.metadata.speakers.map(({ label }) => label)
-  return { vault, account, recordings, save, start, labels, onUpdated }
+  return { vault, account, recordings, saveFolder, save, start, labels, onUpdated }
 }
 
 test('linked speakers who have the former name get the new one, and the former one again', async () => {
@@ -101,4 +101,15 @@ test('what the end of the application or a fault cut off goes on at the next sta
   await recordings.updateSpeakerLabel('m1', 0, 'Jonas Berger', JONAS)
   await start().finish()
   expect(await labels('m1')).toEqual(['Jonas Berger'])
+})
+
+test('a meeting whose disk is away gets the new name at a later start', async () => {
+  const { vault, account, saveFolder, save, start, labels } = await world()
+  await save('m1', ['Jonas Berger', JONAS])
+  await vault.applyEdit([{ op: 'renameEntity', entity: JONAS, name: 'Jonas Bergmann' }])
+  await rename(saveFolder, `${saveFolder}-away`)
+  await start().follow([{ id: JONAS, from: 'Jonas Berger', at: '' }], account.current())
+  await rename(`${saveFolder}-away`, saveFolder)
+  await start().finish()
+  expect(await labels('m1')).toEqual(['Jonas Bergmann'])
 })
