@@ -133,10 +133,8 @@ export function cleanTitle(text: string | null | undefined): string | null {
   const written = text ?? ''
   // several numbers count proposals; a single one belongs to the title, as in "2. Quartalsplanung"
   const isList = (written.match(/^\s*\d+[.)]\s/gm)?.length ?? 0) > 1
-  const lines = written.split('\n').flatMap(each => {
-    const number = isList ? '' : (/^\s*\d+\.\s+(?=\S)/.exec(each)?.[0] ?? '')
-    return (number + stripMarkdown(each.slice(number.length))).trim() || []
-  })
+  const marked = isList ? written : written.replace(/^([\s#>]*\d+)\.(?=[ \t]+\S)/gm, '$1&#46;')
+  const lines = marked.split('\n').flatMap(each => stripMarkdown(each).trim() || [])
   // "Here is a title:" introduces it
   const line = lines.find(each => !/[:：]$/.test(each)) ?? lines[0]
   if (!line || isRefusal(line)) return null

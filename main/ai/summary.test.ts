@@ -235,6 +235,7 @@ test.each([
   ['Titles we like', 'Titles we like'],
   ["Here's a title:\n\n**Budget for spring**", 'Budget for spring'],
   ['2. Quartalsplanung', '2. Quartalsplanung'],
+  ['# 2. Quartalsplanung', '2. Quartalsplanung'],
   ['Title: **2. Quartalsplanung**', '2. Quartalsplanung'],
   ['1. Budget for spring\n2. Spring budget', 'Budget for spring'],
   ["I'm sorry, but I can't do that.", null],
