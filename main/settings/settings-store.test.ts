@@ -49,3 +49,26 @@ test.each([
   expect((await seenBy('ann')).seen).toEqual(['light', '/other', '/meetings'])
   expect(settings.get('defaultSavePath', 'ben')).toBe('/default')
 })
+
+test("an older build's folders go to none that came later, nor to another than who chose them again", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'settings-'))
+  const shared = { obsidianVaultPath: '/vault', defaultSavePath: '/meetings' }
+  writeFileSync(join(folder, 'pellwyn-settings.json'), JSON.stringify(shared))
+  writeFileSync(join(folder, 'account-settings-ann.json'), '{"obsidianVaultPath":"/vault"}')
+  const seenBy = async (userId: string) => {
+    writeFileSync(join(folder, `memory-${userId}.sqlite`), '')
+    const settings = await SettingsStore.open(folder, '/default', sealer)
+    settings.followAccount(userId)
+    await settings.set('theme', 'light')
+    return [settings.get('obsidianVaultPath'), settings.get('defaultSavePath')]
+  }
+  for (const id of ['ann', 'ben']) writeFileSync(join(folder, `memory-${id}.sqlite`), '')
+  await SettingsStore.open(folder, '/default', sealer)
+  const seen = []
+  for (const id of ['new', 'ben', 'ann']) seen.push(await seenBy(id))
+  expect(seen).toEqual([
+    ['', '/default'],
+    ['', '/meetings'],
+    ['/vault', '/default'],
+  ])
+})

@@ -29,6 +29,8 @@ const SEALED_KEY_PREFIX = 'sealed:v1:'
 
 /** A folder belongs to the account that chose it: on a shared computer, another one's meetings must not go there. */
 const ACCOUNT_KEYS = ['defaultSavePath', 'obsidianVaultPath', 'obsidianLastSync']
+/** Among the computer's settings: the accounts that shared the folders of an older build. */
+const SHARED_BY = 'foldersSharedBy'
 
 const renamedKeys = { openrouterApiKey: 'llmApiKey', sonioxApiKey: 'sttApiKey' }
 const droppedKeys = ['liveEngine', 'transcriptVerification', 'reconciliationLlmModel']
@@ -89,13 +91,21 @@ const settingsFile = (userData: string) => join(userData, 'pellwyn-settings.json
 const accountFile = (userData: string, userId: string | null) =>
   join(userData, `account-settings-${userId ?? 'anonymous'}.json`)
 
-/** Older builds had one choice for everybody. Without a single account to take it over, the next to sign in does. */
+/** Older builds had one choice for everybody. A single account takes it over, else the next of them to sign in. */
 async function handOver(userData: string, settings: Record<string, unknown>): Promise<void> {
   const shared = Object.entries(settings).filter(([key]) => ACCOUNT_KEYS.includes(key))
   if (!shared.length) return
   const names = await readdir(userData)
-  const [only, another] = names.flatMap(name => /^memory-([\w-]+)\.sqlite$/.exec(name)?.[1] ?? [])
-  if (!only || another) return
+  const accounts = names.flatMap(name => /^memory-([\w-]+)\.sqlite$/.exec(name)?.[1] ?? [])
+  const [only, another] = accounts
+  if (!only) return
+  if (another) {
+    settings[SHARED_BY] ??= accounts
+    // one of them may have chosen a folder again meanwhile
+    const chosen = accounts.map(id => fieldsOf(readPrivateJson(accountFile(userData, id))))
+    for (const [key, folder] of shared) if (chosen.some(own => own[key] === folder)) delete settings[key]
+    return
+  }
   const own = Object.fromEntries(shared)
   await changeJsonFile(accountFile(userData, only), isRecord, stored => ({ ...own, ...stored }))
   for (const [key] of shared) delete settings[key]
@@ -141,7 +151,9 @@ export class SettingsStore {
   followAccount(userId: string | null): void {
     this.#userId = userId
     const shared = this.#valuesIn(this.#file)
-    if (userId && ACCOUNT_KEYS.some(key => Object.hasOwn(shared, key)))
+    const accounts = shared[SHARED_BY]
+    if (!userId || (Array.isArray(accounts) && !accounts.includes(userId))) return
+    if (ACCOUNT_KEYS.some(key => Object.hasOwn(shared, key)))
       inBackground('settings', 'the folders of an older build were not taken over', () =>
         this.#takeOver(shared, accountFile(this.#options.userData, userId)),
       )
@@ -152,7 +164,8 @@ export class SettingsStore {
     const entries = Object.entries(shared)
     const isOwn = ([key]: [string, unknown]) => ACCOUNT_KEYS.includes(key)
     this.#values.set(own, { ...Object.fromEntries(entries.filter(isOwn)), ...this.#valuesIn(own) })
-    this.#values.set(this.#file, Object.fromEntries(entries.filter(entry => !isOwn(entry))))
+    const others = entries.filter(entry => !isOwn(entry) && entry[0] !== SHARED_BY)
+    this.#values.set(this.#file, Object.fromEntries(others))
     await this.#save(own)
     await this.#save(this.#file)
   }
