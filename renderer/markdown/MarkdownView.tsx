@@ -118,10 +118,17 @@ function drawElement({ token, content }: Element, parent?: Element): ReactNode {
   }
 }
 
+/** Such as an address. */
+const LONG_WORD = /[!-~]{50}/
+
 function drawLeaf({ type, tag, content }: Token, drawText: DrawText): ReactNode {
   switch (type) {
     case 'text':
-      return drawText(content)
+      return LONG_WORD.test(content) ? (
+        <span className={styles.address}>{drawText(content)}</span>
+      ) : (
+        drawText(content)
+      )
     case 'softbreak':
       return drawText('\n')
     case 'code_inline':
