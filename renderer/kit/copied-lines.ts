@@ -40,9 +40,10 @@ export function useCopiedLines(
       range.isPointInRange(list.current, 0) ? 0 : placeOf(first),
       isToEnd ? undefined : placeOf(last) + 1,
     )
-    // the outer two may be marked in part
-    if (first.contains(range.startContainer)) copied[0]!.text = markedText(first, range)
-    if (last.contains(range.endContainer)) copied.at(-1)!.text = markedText(last, range)
+    // the outer two may be marked in part, but for one that is being corrected
+    const isCut = (line: Element, end: Node) => line.contains(end) && !line.querySelector('textarea')
+    if (isCut(first, range.startContainer)) copied[0]!.text = markedText(first, range)
+    if (isCut(last, range.endContainer)) copied.at(-1)!.text = markedText(last, range)
     const gap = (seconds = 0) =>
       seconds > 0 ? [t('liveText.gapHere', { time: formatElapsed(seconds) })] : []
     const text = copied.flatMap(line => [
