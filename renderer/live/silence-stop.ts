@@ -49,5 +49,5 @@ export function useSilenceStop(): void {
 }
 
 async function stopSilentMeeting(): Promise<void> {
-  if (await stopMeeting()) showToast(translateNow('meeting.stoppedSilence'))
+  if (await stopMeeting({ byItself: true })) showToast(translateNow('meeting.stoppedSilence'))
 }

@@ -98,13 +98,17 @@ export function resumeMeeting(): void {
   runClock()
 }
 
-/** Returns whether the meeting was saved. Never rejects: what fails is shown, and the recording is kept for recovery. */
-export async function stopMeeting(): Promise<boolean> {
+/**
+ * Returns whether the meeting was saved. Never rejects: what fails is shown, and the recording is kept for recovery.
+ * `byItself`: nobody pressed a button, and whoever is at work on another page stays there.
+ */
+export async function stopMeeting({ byItself = false } = {}): Promise<boolean> {
   if (store().state !== 'recording') return false
-  const { meetingId } = store()
+  const { meetingId, currentView } = store()
+  const isElsewhere = byItself && currentView !== 'meeting'
   store().setState('stopping')
   stopClock()
-  store().setCurrentView('home')
+  if (!isElsewhere) store().setCurrentView('home')
 
   let savedOk = false
   let isRetrying = false
@@ -138,7 +142,8 @@ export async function stopMeeting(): Promise<boolean> {
   if (outcome.selectMeetingId && store().currentView !== 'review') {
     store().setSelectedMeetingId(outcome.selectMeetingId)
   }
-  if (outcome.view && (failed || isOnStopView())) store().setCurrentView(outcome.view)
+  const leaves = isElsewhere ? store().currentView === 'meeting' : failed || isOnStopView()
+  if (outcome.view && leaves) store().setCurrentView(outcome.view)
   store().resetMeeting()
   window.removeEventListener('beforeunload', askBeforeClosing)
   return savedOk

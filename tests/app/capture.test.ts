@@ -108,7 +108,7 @@ test('a meeting goes on without a microphone, and takes the one that is plugged 
   expect(file.length % MP3_FRAME).toBe(0)
 })
 
-test('a forgotten meeting warns on any page, and then ends', async () => {
+test('a forgotten meeting warns on any page, and ends without leaving it', async () => {
   await startMeeting()
   const { page } = app
   await page.evaluate(() => __meetingStore.getState().setCurrentView('notes'))
@@ -124,4 +124,5 @@ test('a forgotten meeting warns on any page, and then ends', async () => {
   await page.getByText(/This meeting ends in/).waitFor()
   await pass(100)
   await page.getByText('Ended and saved after 15 minutes of silence.').waitFor()
+  expect(await page.evaluate(() => __meetingStore.getState().currentView)).toBe('notes')
 })
