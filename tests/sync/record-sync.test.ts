@@ -474,6 +474,21 @@ test('of two contacts that were merged into each other one stays, also when a cl
     ])
 })
 
+test.each(['deletes', 'merges'])(
+  'who was merged into a deleted contact stays when the one who %s is first',
+  async first => {
+    const { a, b } = await twoDevices()
+    await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+    await nextMillisecond()
+    await b.editContacts({ op: 'deleteEntity', entity: 'person:maria' })
+    await (first === 'merges' ? inTurn(a, b, a, b) : inTurn(b, a, b, a))
+    for (const { vault } of [a, b])
+      expect(Object.values((await vault.getStore()).entities)).toMatchObject([
+        { mergedFrom: [{ id: 'person:mia' }] },
+      ])
+  },
+)
+
 test('an edit that just missed the merge of its contact goes along with it', async () => {
   const { a, b, device } = await twoDevices()
   const late = await restartedWithPush(b, device, async (_, when) => {

@@ -104,6 +104,10 @@ class IdentityPlan {
     const entry = this.#entry('entity', id)
     if (isLocalNewer(entry, wire.updated_at)) return false
     const local = this.#entities.get(id)
+    if (local && entry && this.#hasMergedSince(local)) {
+      this.#requeue('entity', id, record)
+      return false
+    }
     this.afterwards.push(() => forgetConflicts(this.#cycle, 'entity', id))
     if (local && entry) this.#localLost(record, entry, local)
     this.#remove(id)
@@ -130,7 +134,7 @@ class IdentityPlan {
     if (
       !local &&
       !isReversed &&
-      !this.#isLastOfTwo(incoming) &&
+      !this.#absorbsAnother(incoming) &&
       entry &&
       isLocalNewer(entry, wire.updated_at)
     ) {
@@ -212,11 +216,15 @@ class IdentityPlan {
     })
   }
 
-  /** Merged into each other on two devices, and the one that is still here is about to be deleted. */
-  #isLastOfTwo({ id, mergedFrom = [] }: VaultEntity): boolean {
-    return mergedFrom.some(former =>
-      this.#entities.get(former.id)?.mergedFrom?.some(absorbed => absorbed.id === id),
-    )
+  /** Whoever deleted it didn't know that it stands for somebody else, too, who would be gone with it. */
+  #absorbsAnother({ mergedFrom = [] }: VaultEntity): boolean {
+    return mergedFrom.some(former => this.#entities.has(former.id))
+  }
+
+  /** As above, where the other one was merged into it on this device. */
+  #hasMergedSince({ id, mergedFrom = [] }: VaultEntity): boolean {
+    const known = syncedEntity(this.#cycle.db, id)?.mergedFrom ?? []
+    return mergedFrom.some(former => !known.some(each => each.id === former.id))
   }
 
   #put(entity: VaultEntity): void {
