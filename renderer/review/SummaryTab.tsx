@@ -7,10 +7,11 @@ import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
 import { useMemoryQuery } from '../memory/client/query.ts'
+import { useSummaries } from '../store/summaries.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import styles from './SummaryTab.module.css'
 import { openTasks, withTicked } from './settled-tasks.ts'
-import { rewriteSummary, useSummaries, writeSummary } from './summary-writing.ts'
+import { rewriteSummary, writeSummary } from './summary-writing.ts'
 
 interface SummaryTabProps {
   meetingId: string

@@ -1,21 +1,12 @@
-import { create } from 'zustand'
-import { resetOnAccountChange } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { reloadMeetings } from '../store/meeting-list.ts'
 import { useMeetingStore } from '../store/meeting-store.ts'
+import { type SummaryState, useSummaries } from '../store/summaries.ts'
 import type { TextKey } from '../texts/dictionary.ts'
 import { refusalText } from '../texts/refusal.ts'
 import { generateMeetingNotes } from './notes-writing.ts'
 import { updateCopy } from './reviewed-meeting.ts'
-
-interface SummaryState {
-  writing: boolean
-  error: string | null
-}
-
-/** By meeting: one may still be written while the user reads another. */
-export const useSummaries = create<Record<string, SummaryState>>()(() => ({}))
 
 /** Writes the summary, and a title unless the user gave one. */
 export async function writeSummary(meetingId: string): Promise<void> {
@@ -66,5 +57,3 @@ export function forgetSummaryError(meetingId: string): void {
   const state = useSummaries.getState()[meetingId]
   if (state?.error) useSummaries.setState({ [meetingId]: { ...state, error: null } })
 }
-
-resetOnAccountChange(useSummaries)
