@@ -113,11 +113,12 @@ export class MeetingTrash {
     if (!isSignedIn) throw new Error(mainText('trash.signInToRestore'))
   }
 
-  /** The "synced_at" of a meeting in the trash, empty without one; undefined when it isn't there. */
-  async versionOf(meetingId: string): Promise<string | undefined> {
+  /** The "synced_at" of a meeting in the trash, and when it was deleted; undefined when it isn't there. */
+  async versionOf(meetingId: string): Promise<{ syncedAt?: string; deletedAt?: string } | undefined> {
     const read = async ({ entries }: Manifest) => {
       const entry = entries.find(({ id }) => id === meetingId)
-      return entry && ((await readMetadata(entry.trash_path))?.synced_at ?? '')
+      const metadata = entry && (await readMetadata(entry.trash_path))
+      return entry && { syncedAt: metadata?.synced_at, deletedAt: entry.deleted_at }
     }
     return (await this.#withManifest(read)) ?? undefined
   }

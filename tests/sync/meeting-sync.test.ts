@@ -640,6 +640,23 @@ test('a deletion and a restore hold when the clocks differ and the server forget
   }
 })
 
+test('a restore holds against a device that missed it, whose clock is ahead, when the server forgets both', async () => {
+  const { a, b, database, device } = await twoDevicesWithAMeeting()
+  const ahead = device('ahead')
+  await ahead.syncMeetings()
+  const before = database.prepare('SELECT updated_at FROM meetings').get()?.updated_at ?? ''
+  await a.deleteMeeting('m1')
+  await b.syncMeetings()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 })
+  await ahead.syncMeetings()
+  vi.useRealTimers()
+  await b.trash.restore('m1')
+  for (const each of [b, a]) await each.syncMeetings()
+  database.prepare('UPDATE meetings SET updated_at = ?, deleted_at = NULL').run(before)
+  for (const each of [ahead, b, a, ahead]) await each.syncMeetings()
+  for (const each of [a, b, ahead]) expect(await each.titles()).toEqual(['Budget'])
+})
+
 test('an edit that a deletion overtook is there after a restore, also when the server forgot the deletion', async () => {
   const { a, b, database } = await twoDevicesWithAMeeting()
   await b.recordings.updateMeetingTitle('m1', 'Edited')

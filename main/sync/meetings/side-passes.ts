@@ -24,8 +24,9 @@ export async function deletedHere(session: SyncSession, notLocal: ListedRow[]): 
     const changedAt = Date.parse(updated_at ?? '') || 0
     const trashed = await session.deps.trash.versionOf(id)
     // Another device deleted it. A restore gives the row a new time; without one, only the server has forgotten that.
-    const isDeleted = trashed === undefined ? deletedAt > changedAt : !isNewerTimestamp(updated_at, trashed)
-    if (isDeleted) deleted.set(id, Math.max(deletedAt, changedAt))
+    const isDeleted = trashed ? !isNewerTimestamp(updated_at, trashed.syncedAt) : deletedAt > changedAt
+    // a later time would beat a restore that this device hasn't heard of
+    if (isDeleted) deleted.set(id, Math.max(Date.parse(trashed?.deletedAt ?? '') || deletedAt, changedAt))
   }
   return deleted
 }
