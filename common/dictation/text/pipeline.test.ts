@@ -49,6 +49,7 @@ cases(
   deploy it to cooper netties => Deploy it to Kubernetes.
   deploy it to cooper netties scratch that staging => Deploy it to staging.
   please write to Anna.B@Example.com => Please write to Anna.B@Example.com
+  anna@example.com.
   you can find it at https://a.example/x_Y, okay => You can find it at https://a.example/x_Y, okay.
   are you free tomorrow => Are you free tomorrow?
   Is it ready. => Is it ready?

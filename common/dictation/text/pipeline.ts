@@ -10,6 +10,7 @@ import { isEnglish, removeFillers } from './fillers.ts'
 import { adjustFirstWord } from './insertion-point.ts'
 import {
   hasAsciiWord,
+  hasHan,
   hasKana,
   japanesePunctuation,
   japaneseSpacing,
@@ -106,7 +107,7 @@ function localCleanup(
   text = text.replace(/^(?:[\s、。,]|\.(?!\p{L}))+/u, '').replace(/[ \t]+/g, ' ')
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
   if (hasKana(text)) text = japaneseSpacing(normalizeDashes(text, { category, spoken }))
-  else if (!hasAsciiWord(text)) {
+  else if (hasHan(text) && !hasAsciiWord(text)) {
     // Chinese has a comma of its own
     if (languages?.includes('zh')) text = text.replace(/(?<=\p{sc=Han}),\s*/gu, '，')
     text = japanesePunctuation(text)
