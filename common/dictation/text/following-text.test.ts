@@ -4,6 +4,8 @@ import { fitToFollowingText } from './following-text.ts'
 import { insertSeparator } from './insertion-point.ts'
 import { type CleanupContext, cleanForInsert } from './pipeline.ts'
 
+const snippets = [{ trigger: 'my link', text: 'https://a.example/b' }]
+
 /** Lines of "field + dictation => field"; "|" is the caret, and brackets hold the selection. */
 function dictate(category: AppCategory, table: string) {
   const rows = table
@@ -14,7 +16,7 @@ function dictate(category: AppCategory, table: string) {
     for (const [field = '', spoken = '', expected] of rows)
       test(`${field} + ${spoken}`, () => {
         const [, before = '', replaced = '', after = ''] = /^(.*?)(?:\||⟦(.*)⟧)(.*)$/.exec(field) ?? []
-        const context: CleanupContext = { category, dictionary: [], snippets: [], before, replaced, after }
+        const context: CleanupContext = { category, dictionary: [], snippets, before, replaced, after }
         const text = fitToFollowingText(cleanForInsert(spoken, context), spoken, context)
         expect(before + insertSeparator(text, before, category) + text + after).toBe(expected)
       })
@@ -34,6 +36,8 @@ dictate(
   I met |Anna in |Rome. + my friend => I met my friend Anna in |Rome.
   I think |I should go. + that maybe => I think that maybe I should go.
   We meet |Then we eat. + On Tuesday. => We meet on Tuesday. Then we eat.
+  I will send you |Anna comes, too. + the plan for next week. => I will send you the plan for next week. Anna comes, too.
+  I met ⟦Jonas⟧ Meyer. + the old friend of Mark => I met the old friend of Mark Meyer.
   We have |20 people. + About. => We have about 20 people.
   First. |20 people came. + This goes in between. => First. This goes in between. 20 people came.
   Here is the plan. |https://a.example/b + You can find it here. => Here is the plan. You can find it here. https://a.example/b
@@ -55,6 +59,8 @@ dictate(
   See |"Notes" + the page => See the page "Notes"
   We meet |(at noon). + On Tuesday. => We meet on Tuesday (at noon).
   It costs |€20. + About. => It costs about €20.
+  The trip |– as planned – works. + To Rome. => The trip to Rome – as planned – works.
+  Here it is. |It works. + My link. => Here it is. https://a.example/b It works.
   See you |🙂 + on Friday. => See you on Friday 🙂
   Nous sommes à ⟦Rome⟧ ! + Bologne. => Nous sommes à Bologne !
   Wir haben ein |Problem. + Großes. => Wir haben ein Großes Problem.

@@ -1,10 +1,15 @@
 // How dictated text fits to what follows it on its line.
+import { matchSnippet } from './dictionary.ts'
 import { COMMON_WORDS, isFinishedPaste, midSentence } from './insertion-point.ts'
 import type { CleanupContext } from './pipeline.ts'
 import { isNonSentencePeriod, sentenceMark } from './sentences.ts'
+import { countWords } from './tokens.ts'
 import { isTechnical } from './word-lists.ts'
 
-type Place = Pick<CleanupContext, 'category' | 'before' | 'ownPaste' | 'replaced' | 'after'>
+type Place = Pick<CleanupContext, 'category' | 'before' | 'ownPaste' | 'replaced' | 'after' | 'snippets'>
+
+/** More than these are seldom put in front of a name; they end the sentence that was begun there. */
+const FEW_WORDS = 3
 
 const QUOTES_AND_CLOSING = /^[\s"'\p{Pi}\p{Pf}\p{Pe}]+/u
 const MARK = /^[\p{Terminal_Punctuation}…]/u
@@ -16,26 +21,32 @@ const ABBREVIATED = /\S\D\.$/
 const WITHOUT_SPACES = String.raw`[\p{sc=Han}\u3000-\u30FF\uFF01-\uFF60]`
 const NO_SPACE_AFTER = new RegExp(String.raw`(?:\s|${WITHOUT_SPACES})$`, 'u')
 const NO_SPACE_BEFORE = new RegExp(`^${WITHOUT_SPACES}`, 'u')
-const OPENING = /^(?:["\p{Pi}\p{Ps}]+[\p{L}\p{N}]|[\p{S}@#])/u
+const OPENING = /^(?:["\p{Pi}\p{Ps}]+[\p{L}\p{N}]|[\p{S}\p{Pd}@#])/u
 
 /** The text is put into a sentence that has more to come. */
-export function sentenceGoesOn({ before = '', ownPaste, replaced, after = '' }: Place): boolean {
+export function sentenceGoesOn(
+  text: string,
+  { before = '', ownPaste, replaced, after = '' }: Place,
+): boolean {
   const isOpen = replaced ? midSentence(before + replaced) : midSentence(before, ownPaste)
   const rest = after.replace(QUOTES_AND_CLOSING, '')
   if (!rest) return isOpen && /^\s*\p{Pe}/u.test(after)
   if (MARK.test(rest) || LOWER_CASE_WORD.test(rest)) return true
+  const [word] = /^\p{Lu}\p{Ll}*/u.exec(rest) ?? []
+  if (!isOpen || !word) return isOpen
   // any other capitalised word may be a name
-  const [word = ''] = /^\p{Lu}\p{Ll}*/u.exec(rest) ?? []
-  return isOpen && !COMMON_WORDS.has(word.toLowerCase())
+  return !COMMON_WORDS.has(word.toLowerCase()) && (Boolean(replaced) || countWords(text) <= FEW_WORDS)
 }
 
 /** Ends the text with a space and a full stop, or without, as what follows asks for. */
 export function fitToFollowingText(text: string, spoken: string, place: Place): string {
-  const { category, before = '', replaced = '', after = '' } = place
+  const { category, before = '', replaced = '', after = '', snippets } = place
   if (!text.trim() || !after.trim() || isTechnical(category)) return text
-  const fitted = sentenceGoesOn(place)
-    ? withoutSentenceEnd(text, after)
-    : withSentenceEnd(text, spoken, after)
+  let fitted = text
+  if (!matchSnippet(spoken, snippets))
+    fitted = sentenceGoesOn(text, place)
+      ? withoutSentenceEnd(text, after)
+      : withSentenceEnd(text, spoken, after)
   if (NO_SPACE_AFTER.test(fitted) || NO_SPACE_BEFORE.test(after)) return fitted
   const isWordStart = /(?:^|\s)$/.test(before + replaced)
   return /^[\p{L}\p{N}]/u.test(after) || (isWordStart && OPENING.test(after)) ? `${fitted} ` : fitted

@@ -46,7 +46,7 @@ async function insertViaHelper(engine: Engine, active: ActiveDictation, given: s
   const learns = ports.keyLayout === 'darwin' && ports.settings().autoLearn
   const result = await paste(engine, active, inserted, place, learns ? learn : undefined)
   if (result === 'ok' || result === 'unverified') {
-    field.rememberPaste(fitted, !sentenceGoesOn(context) && isFinishedPaste(text, active.spoken))
+    field.rememberPaste(fitted, !sentenceGoesOn(text, context) && isFinishedPaste(text, active.spoken))
     const terms = lexicon.current.entries.map(entry => entry.to).filter(term => termOccursIn(text, term))
     if (terms.length > 0) lexicon.recordUse(terms, category)
   }
