@@ -10,13 +10,12 @@ const ENGLISH = hesitation('[Uu]+m+|[Uu]+h+m?|[Ee]+r+m+|[Hh]+m+|[Aa]+h+|[Ee]r')
 /** Words of no language: "um" and "er" are German, "ah" is said on purpose in many. */
 const ANY_LANGUAGE = hesitation('[Uu]+hh+|[Uu]+h+m+|[Hh]+mm+')
 /** The comma behind it is no filler's: "Dear Jonas, um, thank you". */
-const SALUTATION =
-  /(?:^|[.!?…\n]\s*)(?:[Dd]ear|[Hh]i|[Hh]ey|[Hh]ello|[Tt]hanks|(?:[Tt]hank|[Gg]ood) \p{L}+)(?: \p{Lu}[\p{L}.'’-]*)+$/u
+const SALUTATION = /(?:^|[.!?…\n]\s*)(?:Dear|Hi|Hey|Hello|Good \p{L}+)(?: [\p{L}.'’-]+){0,3}$/iu
 /** Stands in a filler's place. */
 const GAP = '\uE004'
 /** "Um." between two sentences leaves no full stop of its own. That of ".env" is none. */
 const WHOLE_SENTENCE = /(?<=^|[.!?…。！？\n])\uE004+[.!?…]+(?!\p{L})/gu
-const BEFORE_MARK = /\uE004+(?=[,.!?;:](?!\p{L}))/gu
+const BEFORE_MARK = /,?\uE004+(?=[,.!?;:](?!\p{L}))/gu
 const JAPANESE = /(?<=^|[、。，,!?！？\s])(?:えーっと|えーと|えっと|えー+|うーん|あのー+|あのう)[、,]?/g
 // "あの" alone is also "that"; the comma tells the hesitation
 const ANO = /(?<=^|[、。!?！？] *)あの[、,] */g

@@ -81,6 +81,8 @@ cases(
   So, Um, we agree. => So we agree.
   Dear Jonas, um, uh, thank you for the report. => Dear Jonas, thank you for the report.
   Dear Jonas, um, => Dear Jonas,
+  Hi, um, are you free? => Hi, are you free?
+  Good morning everyone, um. => Good morning everyone.
   Anna Meyer, um, is here today. => Anna Meyer is here today.`,
 )
 
