@@ -48,16 +48,16 @@ test('parts follow each other by date; only the user and equal names become one 
   expect(merged.utterances[4]).toMatchObject({ start: 600.4, end: 601.4, words: [] })
 })
 
-test('the user is speaker 0 and nobody else, and contacts stay linked', () => {
+test('the user is speaker 0 and nobody else, and contacts stay linked and voices recognised', () => {
   const heard = part(1, [])
   heard.meta.speakers = [
     { id: 1, label: 'Bo', entityId: 'person:bo' },
-    { id: 2, label: 'Speaker 3' },
+    { id: 2, label: 'Speaker 3', voiceHint: ['Cleo'] },
   ]
   const { speakers } = buildMergedTranscript([heard, part(2, ['Speaker 1'])], () => 'id')
   expect(speakers).toEqual([
     { id: 1, label: 'Bo', entityId: 'person:bo' },
-    { id: 2, label: 'Speaker 2' },
+    { id: 2, label: 'Speaker 2', voiceHint: ['Cleo'] },
     { id: 3, label: 'Speaker 3' },
     { id: 0, label: 'Speaker 1', entityId: 'person:self' },
     { id: 4, label: 'Speaker 4' },

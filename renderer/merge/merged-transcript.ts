@@ -83,14 +83,14 @@ class MergedRoster {
         this.speakers.push({ id: 0, label: label || 'Me', entityId: SELF_ID })
       return 0
     }
-    if (isGenericSpeakerLabel(label)) return this.addUnnamed()
+    if (isGenericSpeakerLabel(label)) return this.addUnnamed(speaker.voiceHint)
     const id = this.#named.get(label) ?? this.#add({ label, ...(entityId && { entityId }) })
     this.#named.set(label, id)
     return id
   }
 
-  addUnnamed(): number {
-    return this.#add({ label: `Speaker ${++this.#lastNumber}` })
+  addUnnamed(voiceHint?: string[]): number {
+    return this.#add({ label: `Speaker ${++this.#lastNumber}`, ...(voiceHint && { voiceHint }) })
   }
 
   #add(speaker: Omit<MeetingSpeaker, 'id'>): number {
