@@ -1,5 +1,6 @@
 import { Button } from '../kit/Button.tsx'
 import { useTranslate } from '../texts/language.tsx'
+import { shownName } from './shown-name.ts'
 
 interface SoundsLikeButtonProps {
   /** Whose voice was recognised. */
@@ -23,7 +24,7 @@ export function SoundsLikeButton({ name, className, onChoose }: SoundsLikeButton
       onMouseDown={event => event.preventDefault()}
       onClick={onChoose}
     >
-      {t('roster.soundsLike', { name })}
+      {t('roster.soundsLike', { name: shownName(name) })}
     </Button>
   )
 }

@@ -5,7 +5,7 @@ import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
-import { dataOf, signUp, withReplies } from '../support/seed.ts'
+import { dataOf, editVault, signUp, withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 declare const __meetingStore: typeof useMeetingStore
@@ -140,8 +140,12 @@ test('a corrected line is in the files, and a refused one can be saved again', a
   }
 })
 
-test('a voice that was recognised offers its name', async () => {
-  const { id } = await saveMeeting('Known voice', spokenLines, ['Anna Schmidt'])
+test('a voice that was recognised offers its present name', async () => {
+  await editVault(app.page, [
+    { op: 'upsertEntity', kind: 'person', name: 'Ana Schmid' },
+    { op: 'renameEntity', entity: 'person:ana-schmid', name: 'Anna Schmidt' },
+  ])
+  const { id } = await saveMeeting('Known voice', spokenLines, ['Ana Schmid'])
   await open(id)
   await button('Transcript').click()
   await button('Speaker 2').last().click()

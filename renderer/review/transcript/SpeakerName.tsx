@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
+import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import type { SpeakerResolution } from '../../../common/memory/live.ts'
-import { isPlaceholderSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
+import { isOwnLabel, isPlaceholderSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { Popover } from '../../kit/Popover.tsx'
 import { IdentityChooser } from '../../speakers/IdentityChooser.tsx'
@@ -108,7 +110,7 @@ function NameEditor({ speakerId, label, askWho, onEnd }: NameEditorProps) {
   const { people, store } = useSpeakerDirectory()
   const sound = useReview(review => review.meeting?.audio_path)
   const speaker = useReview(review => review.meeting?.metadata.speakers.find(({ id }) => id === speakerId))
-  const hints = (speaker?.voiceHint ?? []).filter(name => name.trim())
+  const hints = (speaker?.voiceHint ?? []).filter(name => name.trim()).map(name => presentName(store, name))
   const hint = isPlaceholderSpeakerLabel(label) && hints[0]
   const save = (name: string) => {
     onEnd()
@@ -126,4 +128,10 @@ function NameEditor({ speakerId, label, askWho, onEnd }: NameEditorProps) {
       {hint && <SoundsLikeButton name={hint} onChoose={() => save(hint)} />}
     </SpeakerNameInput>
   )
+}
+
+/** The contact may have got another name since the voice was recognised. */
+function presentName(store: VaultStore | null, name: string): string {
+  const id = store && !isOwnLabel(name) && resolveEntityId(store, name, 'person')
+  return (id && store.entities[id]?.name) || name
 }
