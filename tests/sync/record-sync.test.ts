@@ -489,6 +489,17 @@ test.each(['deletes', 'merges'])(
   },
 )
 
+test('a contact edited during its merge does not come back when the merged one is deleted', async () => {
+  const { a, b } = await twoDevices()
+  await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+  await nextMillisecond()
+  await b.editContacts(person('Mia', { attributes: { city: 'Oslo' } }))
+  await inTurn(b, a)
+  await a.editContacts({ op: 'deleteEntity', entity: 'person:maria' })
+  await inTurn(a, b, a)
+  for (const { vault } of [a, b]) expect((await vault.getStore()).entities).toEqual({})
+})
+
 test('an edit that just missed the merge of its contact goes along with it', async () => {
   const { a, b, device } = await twoDevices()
   const late = await restartedWithPush(b, device, async (_, when) => {

@@ -125,6 +125,8 @@ class IdentityPlan {
     const absorber = local ? undefined : this.#absorberOf(id)
     const isReversed = absorber !== undefined && hasMergedLater(incoming, absorber)
     if (absorber && !isReversed) {
+      // else it would be back on the other devices once the absorber is deleted
+      if (entry) this.#requeue('entity', id, record)
       const folded = this.#withFormers(foldEntity(absorber, incoming))
       if (canonicalJson(folded) === canonicalJson(absorber)) return true
       this.#put(folded)
