@@ -41,7 +41,7 @@ function NotesPage({ userId }: { userId: string }) {
   const list = useNoteList(filter)
   const notes = list.data
   const projects = useMemoryQuery(['listProjects'], memory => memory.listProjects()).data ?? []
-  const entities = useMemoryQuery(['listEntities', 'mentions'], memory =>
+  const entities = useMemoryQuery(['listEntities', { limit: 2000 }], memory =>
     memory.listEntities({ limit: 2000 }),
   ).data
   const targets = useMemo(
