@@ -14,6 +14,7 @@ import type { MemoryStatus } from './status.ts'
 export interface EntityFilter {
   kind?: EntityKind
   includeArchived?: boolean
+  includeSelf?: boolean
   query?: string
   limit?: number
 }

@@ -50,11 +50,11 @@ export function entityKindOf({ kind }: Pick<EntityRow, 'kind'>): EntityKind {
 /** Last met first. Only the rows that are returned are built, and others are answered meanwhile. */
 export async function entityList(
   ctx: ReadContext,
-  { kind, includeArchived, query = '', limit = 500 }: EntityFilter,
+  { kind, includeArchived, includeSelf, query = '', limit = 500 }: EntityFilter,
 ): Promise<EntityOverview[]> {
   const met = attendance(ctx.db)
   const rows = listEntityRows(ctx.db, { kind, includeArchived })
-    .filter(row => row.id !== SELF_ID)
+    .filter(row => includeSelf || row.id !== SELF_ID)
     .filter(matching(ctx.db, query.trim()))
     .sort((a, b) => newestFirst(met.get(a.id)?.last, met.get(b.id)?.last) || byName.compare(a.name, b.name))
     .slice(0, heldBetween(limit, 2_000))

@@ -301,6 +301,8 @@ test('a proposal waits on the page that the hub leads to until its last change i
   await decideProposal(ctx, { proposalId, decisions: [{ changeId: 'Dana', action: 'accept' }] })
   expect(waiting()).toMatchObject({ total: 1, top: [{ entityId: SELF }] })
   expect(entityPage(ctx.readCtx(), SELF, [])?.pendingProposals).toMatchObject([{ id: proposalId }])
+  const people = await entityList(ctx.readCtx(), { includeSelf: true })
+  expect(people.find(({ id }) => id === SELF)).toMatchObject({ pendingProposals: 1 })
   await decideProposal(ctx, { proposalId, decisions: [{ changeId: 'Eli', action: 'reject' }] })
   expect(waiting()).toEqual({ total: 0, top: [] })
 })

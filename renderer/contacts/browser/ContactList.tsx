@@ -1,12 +1,10 @@
 import { useMemo } from 'react'
 import { firstAttribute } from '../../../common/identity/entities.ts'
-import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { EntityOverview } from '../../../common/memory/views.ts'
 import { useMediaQuery } from '../../kit/behaviour/media-query.ts'
 import { Tag } from '../../kit/Chip.tsx'
 import layout from '../../kit/layout.module.css'
 import { VirtualList } from '../../kit/VirtualList.tsx'
-import { useMemoryQuery } from '../../memory/client/query.ts'
 import { TextLink } from '../../memory/display/Links.tsx'
 import { MutedNote } from '../../memory/display/Sections.tsx'
 import { openEntity, openMeeting } from '../../store/navigation.ts'
@@ -119,7 +117,9 @@ function ContactRow({
           <span className={styles.name}>
             <bdi className={layout.oneLine}>{entity.name}</bdi>
             {isSelf && <Tag tone="accent">{t('vault.you')}</Tag>}
-            {isSelf ? <OwnUpdates /> : <WaitingUpdates n={overview?.pendingProposals} />}
+            {overview && overview.pendingProposals > 0 && (
+              <Tag tone="accent">{t('memory.projects.pending', { n: overview.pendingProposals })}</Tag>
+            )}
           </span>
           {subtitle && <span className={layout.oneLine}>{subtitle}</span>}
           {overview?.relationSummary && <span className={layout.oneLine}>{overview.relationSummary}</span>}
@@ -145,7 +145,7 @@ function ContactRow({
             })}
           </span>
         )}
-        {overview && overview.openCommitments > 0 && (
+        {overview && overview.openCommitments > 0 && !isSelf && (
           <span className={layout.accent}>
             {t('memory.contacts.openCommitments', { n: overview.openCommitments })}
           </span>
@@ -153,16 +153,4 @@ function ContactRow({
       </div>
     </div>
   )
-}
-
-/** The user's own row comes without an overview. */
-function OwnUpdates() {
-  const { data } = useMemoryQuery(['entity', SELF_ID], memory => memory.entity(SELF_ID))
-  return <WaitingUpdates n={data?.pendingProposals.length} />
-}
-
-function WaitingUpdates({ n }: { n: number | undefined }) {
-  const t = useTranslate()
-  if (!n) return null
-  return <Tag tone="accent">{t('memory.projects.pending', { n })}</Tag>
 }

@@ -17,7 +17,7 @@ export function useContactSearch(
   kind: KindFilter,
 ): { shown: Contact[]; hidden: EntityOverview[]; overviews: ReadonlyMap<string, EntityOverview> } {
   const { data: listed } = useMemoryQuery(['listEntities'], memory =>
-    memory.listEntities({ includeArchived: true, limit: 1000 }),
+    memory.listEntities({ includeArchived: true, includeSelf: true, limit: 1000 }),
   )
   const overviews = useMemo(() => new Map(listed?.map(row => [row.id, row])), [listed])
 
