@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { hash64 } from '../../../common/memory/hash64.ts'
 import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
 import { fact, scripted } from '../../../tests/support/scripted-extraction.ts'
 import type { MemoryContext } from '../context/context.ts'
@@ -6,11 +7,14 @@ import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.
 import { deleteRelation, endRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
+import { entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
+import { nameAliasKey } from '../prompts/self-references.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { insertNote } from '../rows/notes.ts'
 import { vaultBridge } from '../service/vault-bridge.ts'
 import { entityPage } from '../views/entity-page.ts'
-import { queueEntitySummary } from './entity-summary.ts'
+import { ownerIdentity, queueEntitySummary } from './entity-summary.ts'
+import { entitySummaryFacts } from './summary-facts.ts'
 
 const ANN = 'person:ann'
 const BOB = 'person:bob'
@@ -99,6 +103,21 @@ test('what is added leaves the summary in place, also when it displaces somethin
   expect(summary()).toContain('trick')
   await runJobs()
   expect(summary()).toMatch(/sails.*nuts/s)
+})
+
+test('a summary of an earlier version is kept while the facts behind it are the same', async () => {
+  const { ctx, complete, runJobs } = await withSummaries()
+  const owner = ownerIdentity(ctx)
+  const facts = entitySummaryFacts(ctx.db, ANN, ctx.names(), owner)
+  const inputs = [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n')
+  ctx.db.run('UPDATE entity_summaries SET inputs_hash = ? WHERE entity_id = ?', hash64(inputs), ANN)
+  queueEntitySummary(ctx, ANN, 70)
+  await runJobs()
+  expect(complete).not.toHaveBeenCalled()
+  learnedItem(ctx, { subjectId: ANN, statement: 'Ann sails' })
+  queueEntitySummary(ctx, ANN, 70)
+  await runJobs()
+  expect(complete).toHaveBeenCalledOnce()
 })
 
 test('a summary that could not be written for hours is written later', async () => {

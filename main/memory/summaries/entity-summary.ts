@@ -65,6 +65,11 @@ function hashInputs({ name }: EntityRow, facts: readonly string[], owner: OwnerI
   return [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), name, ...facts].map(hash64).join(' ')
 }
 
+/** What earlier versions store, also on another device. */
+function formerInputs(facts: readonly string[], owner: OwnerIdentity | null): string {
+  return hash64([`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n'))
+}
+
 function storedInputs(db: MemoryDb, entityId: string): string | undefined {
   return db.scalar<string>('SELECT inputs_hash FROM entity_summaries WHERE entity_id = ?', entityId)
 }
@@ -85,7 +90,7 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
     return
   }
   const inputs = hashInputs(entity, facts, owner)
-  if (inputs === storedInputs(db, entityId)) return
+  if ([inputs, formerInputs(facts, owner)].includes(storedInputs(db, entityId) ?? '')) return
   const reply = await ctx.llm.complete({
     ...buildEntitySummaryPrompt(entity.name, entity.kind, facts, owner),
     task: 'consolidation',
