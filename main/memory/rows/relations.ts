@@ -55,11 +55,12 @@ export const holdsNow = (table = 'relations') =>
  * said before somebody left and came back doesn't count.
  */
 const SINCE = `MIN(COALESCE(relations.valid_to, '9999'), COALESCE(relations.valid_from, (
-   SELECT MIN(m.date) FROM evidence e JOIN meetings m ON m.id = e.meeting_id
-   WHERE e.target_type = 'relation' AND e.target_id = relations.id AND m.date > COALESCE((
-     SELECT MAX(valid_to) || '~' FROM relations former WHERE former.status = 'ended' AND former.id <> relations.id
+   SELECT MIN(m.date) FROM (
+     SELECT COALESCE(MAX(valid_to) || '~', '') AS day FROM relations former
+     WHERE former.status = 'ended' AND former.id <> relations.id
      AND former.from_id = relations.from_id AND former.to_id = relations.to_id AND former.type = relations.type
-   ), '')), relations.created_at))`
+   ) ended CROSS JOIN evidence e JOIN meetings m ON m.id = e.meeting_id
+   WHERE e.target_type = 'relation' AND e.target_id = relations.id AND m.date > ended.day), relations.created_at))`
 
 export const knownSince = (db: MemoryDb, { id }: RelationRow) =>
   db.scalar<string>(`SELECT ${SINCE} FROM relations WHERE id = ?`, id)!
@@ -98,7 +99,7 @@ export function currentEmployments(db: MemoryDb, condition = 'TRUE'): ReadonlyMa
   return db.memo(`current-employments:${condition}`, () => {
     const rows = db.all<RelationRow>(
       `SELECT * FROM relations WHERE type = 'works_at' AND ${holdsNow()} AND ${condition}
-       ORDER BY sticky, ${SINCE}`,
+       ORDER BY sticky, CASE WHEN COUNT(*) OVER (PARTITION BY from_id) > 1 THEN ${SINCE} END`,
     )
     return new Map(rows.map(row => [row.from_id, row]))
   })
