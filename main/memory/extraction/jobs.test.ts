@@ -309,6 +309,33 @@ const typeRole = ({ ctx }: Awaited<ReturnType<typeof follow>>, value: string) =>
     'manual',
   )
 
+test('who does the same at another firm keeps the role, also when it is told as a fact, too', async () => {
+  const { hold, acceptAll, card, employments } = await follow(OSTRAVA, 'Brix')
+  await hold('one', 1, SALES)
+  await hold(
+    'two',
+    5,
+    [
+      'Daniel Novak',
+      'I left Ostrava Acoustics',
+      ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-03-03' }),
+    ],
+    [
+      'Daniel Novak',
+      "I'm the sales manager at Brix",
+      ...works('Daniel Novak', 'Brix', { role: 'Sales manager' }),
+    ],
+    [
+      'Daniel Novak',
+      "I'm the sales manager",
+      ...fact('Daniel Novak', 'role', 'sales manager', { known: 'sales manager' }),
+    ],
+  )
+  await acceptAll()
+  expect(card()).toEqual({ role: 'Sales manager', org: 'Brix' })
+  expect(employments()).toEqual(['Sales manager, Brix, now', `sales manager, ${OSTRAVA}, 2026-03-03`])
+})
+
 test.each(['by hand', 'from a meeting'])(
   'the role that comes with a job %s takes the place of one without an employer',
   async way => {

@@ -1,6 +1,7 @@
 import { likePredicates, relationTargetKind } from '../../../../common/memory/predicates.ts'
 import type { ProposedRelation } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import { isSameValue } from '../../../../common/memory/same-value.ts'
 import { lastDayOf } from '../../../../common/memory/validity.ts'
 import type { RelationRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
@@ -96,9 +97,13 @@ export function jobsToldOnce(run: ApplyRun, { items, relations }: ExtractionRepl
     const isPromotion = other?.role && role && other.role !== role
     if (other && Boolean(validTo) === Boolean(isPromotion)) return []
     if (validTo) return { ...job, role: role ?? other?.role ?? null }
+    const now = person ? currentJob(run.db, person) : null
+    // as an item, it would only confirm the role at the former employer
+    const isSameElsewhere =
+      role && now?.role && now.employment?.to_id !== job.employer && isSameValue(now.role, role)
     return {
       ...job,
-      role: haveRole.includes(person) ? null : role,
+      role: haveRole.includes(person) && !isSameElsewhere ? null : role,
       validFrom: validFrom ?? other?.validTo ?? null,
     }
   })
