@@ -58,9 +58,11 @@ function entityNeeded(
       .filter(other => [other.name, other.formerName].some(known => known && startsWithName(known, name)))
   const isThing =
     isSingleValued(item.predicate ?? '', item.kind) && !isPersonalPredicate(item.predicate ?? '')
-  const elsewhere = isThing ? onlyThing(introducedBy(waitingChanges(db, name))) : undefined
-  const introduced = introducedBy(siblings)[0] ?? elsewhere
-  const kind = introduced?.kind ?? subjectKind ?? (isThing ? 'project' : 'person')
+  const waiting = isThing ? waitingChanges(db, name) : []
+  const introduced = introducedBy(siblings)[0] ?? onlyThing(introducedBy(waiting))
+  const another = waiting.find(change => change.item?.subjectName === name && change.item.subjectKind)
+  const kind =
+    introduced?.kind ?? subjectKind ?? another?.item?.subjectKind ?? (isThing ? 'project' : 'person')
   if (kind === 'person') return { kind, name }
   if (organisationCalled(db, name)) return
   return { kind, name: introduced && startsWithName(introduced.name, name) ? introduced.name : name }

@@ -59,7 +59,7 @@ const CASES: Record<string, Case> = {
         ['Me', 'They need it by 9 May', ...fact('Lund Sails', 'deadline:offer', '9 May', { known: '4 May' })],
         listed('organizations', 'Lund Sails'),
       ],
-      5: [fee('Lund Sails', '3,700'), listed('organizations', 'Lund Sails')],
+      5: [fee('Lund Sails', '3,700')],
     },
     left: {
       contacts: ['org Lund Sails', 'person Ada Lovelace', 'person Kari Moe'],
