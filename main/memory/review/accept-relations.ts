@@ -80,8 +80,6 @@ export function acceptCreateRelation(decided: Decided): void {
       })
   const { id, valid_to: endedOn } = row
   addRelationEvidence(db, id, evidence)
-  for (const each of alike)
-    if (each.valid_to) addRelationEvidence(db, each.id, toldBefore(evidence, each.valid_to))
   const other = former?.to_id === toId ? undefined : former
   const role = relation.role ?? row.role
   const toldAt =

@@ -156,7 +156,6 @@ function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] {
     `SELECT * FROM relations WHERE type = 'reports_to' AND status = 'active' AND valid_to IS NULL AND ? IN (from_id, to_id)`,
     personId,
   )
-  const isOwnWord = heardIn(db, job).length === 0
   const left = lines.filter(line => {
     const since = knownSince(db, line)
     const employers = db.column<string>(
@@ -165,10 +164,7 @@ function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] {
       line.from_id === personId ? line.to_id : line.from_id,
       since,
     )
-    const wasThere =
-      employers.length > 0
-        ? employers.includes(employerId)
-        : (isOwnWord || knownSince(db, job) <= since) && wasToldOf(db, job, told, since)
+    const wasThere = employers.length > 0 ? employers.includes(employerId) : wasToldOf(db, job, told, since)
     const heard = heardIn(db, line).at(-1)
     return wasThere && !(heard && heard > toldAt && heard > `${endedOn}~`)
   })
@@ -184,8 +180,7 @@ function wasToldOf(
   { toldAt = '9999', endedOn }: Told,
   time: string,
 ): boolean {
-  const wasThere = time < `${endedOn}~` || heardIn(db, job).some(date => date < toldAt && date >= time)
-  return wasThere && time < toldAt && wasLatestJob(db, job, time)
+  return time < `${endedOn}~` && time < toldAt && wasLatestJob(db, job, time)
 }
 
 /** `isCurrent`: one that the user entered without an employer was held in the current job; unknown if the job never was. */
