@@ -309,31 +309,27 @@ const typeRole = ({ ctx }: Awaited<ReturnType<typeof follow>>, value: string) =>
     'manual',
   )
 
-test('who does the same at another firm keeps the role, also when it is told as a fact, too', async () => {
-  const { hold, acceptAll, card, employments } = await follow(OSTRAVA, 'Brix')
+test('who does the same at the next firm keeps the role, until they leave that one, too', async () => {
+  const { hold, acceptAll, card, employments } = await follow(OSTRAVA, 'Brix', 'Norvale')
+  const left = (firm: string, day: string): Said => [
+    'Daniel Novak',
+    `I left ${firm}`,
+    ...works('Daniel Novak', firm, { valid_to: day }),
+  ]
+  const buyer = (firm: string, known: string): Said[] => [
+    ['Daniel Novak', `I'm a buyer at ${firm}`, ...works('Daniel Novak', firm, { role: 'buyer' })],
+    ['Daniel Novak', "I'm a buyer", ...fact('Daniel Novak', 'role', 'buyer', { known })],
+  ]
   await hold('one', 1, SALES)
-  await hold(
-    'two',
-    5,
-    [
-      'Daniel Novak',
-      'I left Ostrava Acoustics',
-      ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-03-03' }),
-    ],
-    [
-      'Daniel Novak',
-      "I'm the sales manager at Brix",
-      ...works('Daniel Novak', 'Brix', { role: 'Sales manager' }),
-    ],
-    [
-      'Daniel Novak',
-      "I'm the sales manager",
-      ...fact('Daniel Novak', 'role', 'sales manager', { known: 'sales manager' }),
-    ],
-  )
+  await hold('two', 3, left(OSTRAVA, '2026-03-02'), ...buyer('Brix', 'sales manager'))
   await acceptAll()
-  expect(card()).toEqual({ role: 'Sales manager', org: 'Brix' })
-  expect(employments()).toEqual(['Sales manager, Brix, now', `sales manager, ${OSTRAVA}, 2026-03-03`])
+  await hold('three', 5, left('Brix', '2026-03-04'), ...buyer('Norvale', 'buyer'))
+  await acceptAll()
+  expect(card()).toEqual({ role: 'buyer', org: 'Norvale' })
+  await hold('four', 7, left('Norvale', '2026-03-06'))
+  await acceptAll()
+  expect(card()).toEqual({})
+  expect(employments()).toContain('buyer, Norvale, 2026-03-06')
 })
 
 test.each(['by hand', 'from a meeting'])(

@@ -183,6 +183,10 @@ function wasToldOf(
   return time < `${endedOn}~` && time < toldAt && wasLatestJob(db, job, time)
 }
 
+interface HeardRole extends ItemRow {
+  heard_at: string | null
+}
+
 /** `isCurrent`: one that the user entered without an employer was held in the current job; unknown if the job never was. */
 function leaveRole(
   db: MemoryDb,
@@ -191,14 +195,20 @@ function leaveRole(
   isCurrent?: boolean,
 ): JobUndo[] {
   const { from_id: personId, to_id: employerId } = job
-  const wasHeldThere = ({ source_meeting_id: heard, observed_at: time, status }: ItemRow) =>
-    heard ? wasToldOf(db, job, { toldAt, endedOn }, time) : isCurrent && status === 'active'
+  // who does the same at the next employer was heard to have it there, too
+  const wasHeldThere = ({
+    source_meeting_id: source,
+    observed_at: time,
+    heard_at: heard,
+    status,
+  }: HeardRole) =>
+    source ? wasToldOf(db, job, { toldAt, endedOn }, heard ?? time) : isCurrent && status === 'active'
   const roles = db
-    .all<ItemRow>(
-      `SELECT * FROM items WHERE subject_id = ?1 AND ${IS_ROLE} AND (status = 'active' OR superseded_by IS NOT NULL) AND (
-         context_org_id = ?2 OR (context_org_id IS NULL AND NOT EXISTS (
-           SELECT 1 FROM evidence e JOIN meetings m ON m.id = e.meeting_id
-           WHERE target_type = 'item' AND target_id = items.id AND m.date >= ?3)))
+    .all<HeardRole>(
+      `SELECT *, (SELECT MAX(m.date) FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+           WHERE target_type = 'item' AND target_id = items.id) AS heard_at
+       FROM items WHERE subject_id = ?1 AND ${IS_ROLE} AND (status = 'active' OR superseded_by IS NOT NULL)
+       AND (context_org_id = ?2 OR (context_org_id IS NULL AND COALESCE(heard_at < ?3, TRUE)))
        ORDER BY status = 'active' DESC, ${VALUE_TIME} DESC`,
       personId,
       employerId,
