@@ -89,7 +89,7 @@ export function currentEmployment(
   return db.get<RelationRow>(
     `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND ${holdsNow()}
      ${skipExcluded ? `AND ${RELATION_NOT_EXCLUDED}` : ''}
-     ORDER BY sticky DESC, ${SINCE} DESC LIMIT 1`,
+     ORDER BY sticky DESC, CASE WHEN COUNT(*) OVER () > 1 THEN ${SINCE} END DESC LIMIT 1`,
     personId,
   )
 }
