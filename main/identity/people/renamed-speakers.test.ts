@@ -81,6 +81,23 @@ test.each([
   expect(await labels('two')).toEqual([to, from])
 })
 
+test('a namesake by mistake leaves the texts as they are', async () => {
+  const { vault, account, recordings, save, start, labels } = await world()
+  await vault.applyEdit([{ op: 'upsertEntity', kind: 'person', name: 'Anna Schmidt' }])
+  await save('m1', ['Jonas Berger', JONAS])
+  const written = 'Jonas Berger calls Anna Schmidt.'
+  await recordings.updateSummary('m1', written)
+  for (const [from, name] of [
+    ['Jonas Berger', 'Anna Schmidt'],
+    ['Anna Schmidt', 'Jonas Berger'],
+  ] as const) {
+    await vault.applyEdit([{ op: 'renameEntity', entity: JONAS, name }])
+    await start().follow([{ id: JONAS, from, at: '' }], account.current())
+    expect(await labels('m1')).toEqual([name])
+    expect((await recordings.getMeetingData('m1'))?.summary).toBe(written)
+  }
+})
+
 test('what the end of the application or a fault cut off goes on at the next start', async () => {
   const { vault, account, recordings, save, start, labels } = await world()
   vi.spyOn(console, 'warn').mockReturnValue()

@@ -261,3 +261,15 @@ test('what is known calls a person by the new name, but not a namesake or whose 
   renamed.entities['person:twin'] = { ...store.entities['person:hanne-weisz']!, id: 'person:twin' }
   expect(followNames(db, store, renamed)).toBe(false)
 })
+
+test('a statement that tells of both names keeps them, and a namesake by mistake changes none', async () => {
+  const { ctx, db } = await openTestMemory()
+  await ctx.identity.applyOps(named('person', 'Hanne Weisz', 'Anna Schmidt'))
+  const statements = ['Hanne Weisz sails', 'Hanne Weisz is called Hanne Lund now']
+  for (const statement of statements) learnedItem(ctx, { subjectId: 'person:hanne-weisz', statement })
+  for (const name of ['Anna Schmidt', 'Hanne Weisz', 'Hanne Lund', 'Hanne Weisz']) {
+    await ctx.identity.applyOps([{ op: 'renameEntity', entity: 'person:hanne-weisz', name }])
+    const sails = name === 'Hanne Lund' ? 'Hanne Lund sails' : statements[0]
+    expect(db.column('SELECT statement FROM items ORDER BY rid')).toEqual([sails, statements[1]])
+  }
+})

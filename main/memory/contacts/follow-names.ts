@@ -1,4 +1,3 @@
-import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { nameReplacer } from '../../../common/identity/renamed-text.ts'
 import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { itemDedupeKey } from '../../../common/memory/keys.ts'
@@ -19,13 +18,14 @@ export function followNames(db: MemoryDb, before: VaultStore, store: VaultStore)
   for (const { id, kind, name } of contacts) {
     const from = before.entities[id]?.name
     if (kind !== 'person' || !from || from === name) continue
-    const key = normalizeNameKey(from)
-    if (contacts.some(other => other.id !== id && normalizeNameKey(other.name) === key)) continue
     const renamed = nameReplacer(from, name, contacts)
     if (!renamed) continue
+    const formerly = nameReplacer(name, from, contacts)
     for (const row of db.all<ItemRow>('SELECT * FROM items WHERE instr(statement, ?)', from)) {
       const statement = renamed(row.statement)
       if (statement === row.statement) continue
+      // "Hanne Weisz is called Hanne Lund now" needs both
+      if (formerly && formerly(row.statement) !== row.statement) continue
       const now = { ...row, statement, object_text: row.object_text && renamed(row.object_text) }
       const dedupeKey = row.dedupe_key === keyOf(row) ? keyOf(now) : row.dedupe_key
       updateItemRow(db, row.id, { statement, objectText: now.object_text, dedupeKey })
