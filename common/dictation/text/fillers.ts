@@ -9,8 +9,13 @@ const hesitation = (sounds: string) =>
 const ENGLISH = hesitation('[Uu]+m+|[Uu]+h+m?|[Ee]+r+m+|[Hh]+m+|[Aa]+h+|[Ee]r')
 /** Words of no language: "um" and "er" are German, "ah" is said on purpose in many. */
 const ANY_LANGUAGE = hesitation('[Uu]+hh+|[Uu]+h+m+|[Hh]+mm+')
+/** Not the words of "Hi, my name is". */
+const ADDRESSED = String.raw`(?!I\b)\p{Lu}[\p{L}.'’-]*|all|again|and|both|every(?:one|body)|folks|guys|team|there`
 /** The comma behind it is no filler's: "Dear Jonas, um, thank you". */
-const SALUTATION = /(?:^|[.!?…\n]\s*)(?:Dear|Hi|Hey|Hello|Good \p{L}+)(?: [\p{L}.'’-]+){0,3}$/iu
+const SALUTATION = new RegExp(
+  String.raw`(?:^|[.!?…\n]\s*)(?:[Dd]ear(?: [\p{L}.'’-]+){0,3}|(?:[Hh]i|[Hh]ey|[Hh]ello|[Gg]ood \p{L}+)(?: (?:${ADDRESSED}))*)$`,
+  'u',
+)
 /** Stands in a filler's place. */
 const GAP = '\uE004'
 /** "Um." between two sentences leaves no full stop of its own. That of ".env" is none. */

@@ -83,6 +83,7 @@ cases(
   Dear Jonas, um, => Dear Jonas,
   Hi, um, are you free? => Hi, are you free?
   Good morning everyone, um. => Good morning everyone.
+  Hi my name is, um, Ben. => Hi my name is Ben.
   Anna Meyer, um, is here today. => Anna Meyer is here today.`,
 )
 
