@@ -231,6 +231,20 @@ test('live text that never ends holds up the save for nine seconds; who opened a
   expect(store()).toMatchObject({ state: 'idle', currentView: 'review', selectedMeetingId: 'earlier' })
 })
 
+test('who reads on while a forgotten meeting ends finds the way back', async () => {
+  await startMeeting(options)
+  store().openMeetingReview('earlier')
+  store().openPerson('person:ana')
+  await pass(stopMeeting({ byItself: true }))
+  expect(store()).toMatchObject({
+    state: 'idle',
+    currentView: 'person',
+    entityReturnView: 'review',
+    selectedMeetingId: 'earlier',
+    reviewReturnView: 'home',
+  })
+})
+
 test('a correction survives a later version of its line, in the copy against a crash too', async () => {
   const keep = vi.fn()
   answers['files.appendPartialUtterance'] = keep

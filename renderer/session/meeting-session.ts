@@ -138,12 +138,12 @@ export async function stopMeeting({ byItself = false } = {}): Promise<boolean> {
   if (meetingId && outcome.releaseActive) await resultOf(bridge()?.audioTemp.releaseActive(meetingId))
 
   if (outcome.toast && !isRetrying) showToast(translateNow(outcome.toast), 'error')
-  // who opened another meeting meanwhile goes on reading it
-  if (outcome.selectMeetingId && store().currentView !== 'review') {
+  const stays = isElsewhere && store().currentView !== 'meeting'
+  // who opened another meeting meanwhile goes on reading it, or back to it
+  if (outcome.selectMeetingId && !stays && store().currentView !== 'review') {
     store().setSelectedMeetingId(outcome.selectMeetingId)
   }
-  const leaves = isElsewhere ? store().currentView === 'meeting' : failed || isOnStopView()
-  if (outcome.view && leaves) store().setCurrentView(outcome.view)
+  if (outcome.view && !stays && (failed || isOnStopView())) store().setCurrentView(outcome.view)
   store().resetMeeting()
   window.removeEventListener('beforeunload', askBeforeClosing)
   return savedOk

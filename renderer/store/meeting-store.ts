@@ -237,7 +237,9 @@ export const useMeetingStore = create(
       },
       resetMeeting: () => {
         speakerTakeoverTally = new Map()
-        set(newMeeting())
+        // "Back" leads to no meeting that has ended
+        const ways = Object.values(RETURN_VIEWS).filter(field => get()[field] === 'meeting')
+        set({ ...newMeeting(), ...Object.fromEntries(ways.map(field => [field, 'home'])) })
       },
       refreshNeedsSpeakers: async () => {
         const result = await resultOf(bridge()?.obsidian.getStatus())
