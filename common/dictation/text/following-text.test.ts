@@ -7,7 +7,7 @@ import { type CleanupContext, cleanForInsert } from './pipeline.ts'
 const snippets = [{ trigger: 'my link', text: 'https://a.example/b' }]
 
 /** Lines of "field + dictation => field"; "|" is the caret, and brackets hold the selection. */
-function dictate(category: AppCategory, table: string) {
+function dictate(category: AppCategory, table: string, languages?: string[]) {
   const rows = table
     .trim()
     .split('\n')
@@ -16,7 +16,8 @@ function dictate(category: AppCategory, table: string) {
     for (const [field = '', spoken = '', expected] of rows)
       test(`${field} + ${spoken}`, () => {
         const [, before = '', replaced = '', after = ''] = /^(.*?)(?:\||⟦(.*)⟧)(.*)$/.exec(field) ?? []
-        const context: CleanupContext = { category, dictionary: [], snippets, before, replaced, after }
+        const place = { before, replaced, after }
+        const context: CleanupContext = { category, dictionary: [], snippets, languages, ...place }
         const text = fitToFollowingText(cleanForInsert(spoken, context), spoken, context)
         expect(before + insertSeparator(text, before, category) + text + after).toBe(expected)
       })
@@ -74,5 +75,12 @@ dictate(
   Hi all. |See you. + I'm on my way. => Hi all. I'm on my way. See you.
   Hi all. | + I'm on my way. => Hi all. I'm on my way
   I'll be |there at noon. + probably => I'll be probably there at noon.`,
+)
+dictate(
+  'docs',
+  `
+  Wir fahren mit |Freunden nach Rom. + Anna und zwei guten alten. => Wir fahren mit Anna und zwei guten alten Freunden nach Rom.
+  Wir fahren nach Rom. |Anna kommt mit. + Jonas bleibt leider zu Hause. => Wir fahren nach Rom. Jonas bleibt leider zu Hause. Anna kommt mit.`,
+  ['de'],
 )
 dictate('terminal', 'git |main + checkout => git checkoutmain')

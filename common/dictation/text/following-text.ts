@@ -6,7 +6,10 @@ import { isNonSentencePeriod, sentenceMark } from './sentences.ts'
 import { countWords } from './tokens.ts'
 import { isTechnical } from './word-lists.ts'
 
-type Place = Pick<CleanupContext, 'category' | 'before' | 'ownPaste' | 'replaced' | 'after' | 'snippets'>
+type Place = Pick<
+  CleanupContext,
+  'category' | 'before' | 'ownPaste' | 'replaced' | 'after' | 'snippets' | 'languages'
+>
 
 /** More than these are seldom put in front of a name; they end the sentence that was begun there. */
 const FEW_WORDS = 3
@@ -26,7 +29,7 @@ const OPENING = /^(?:["\p{Pi}\p{Ps}]+[\p{L}\p{N}]|[\p{S}\p{Pd}@#])/u
 /** The text is put into a sentence that has more to come. */
 export function sentenceGoesOn(
   text: string,
-  { before = '', ownPaste, replaced, after = '' }: Place,
+  { before = '', ownPaste, replaced, after = '', languages }: Place,
 ): boolean {
   const isOpen = replaced ? midSentence(before + replaced) : midSentence(before, ownPaste)
   const rest = after.replace(QUOTES_AND_CLOSING, '')
@@ -34,8 +37,9 @@ export function sentenceGoesOn(
   if (MARK.test(rest) || LOWER_CASE_WORD.test(rest)) return true
   const [word] = /^\p{Lu}\p{Ll}*/u.exec(rest) ?? []
   if (!isOpen || !word) return isOpen
-  // any other capitalised word may be a name
-  return !COMMON_WORDS.has(word.toLowerCase()) && (Boolean(replaced) || countWords(text) <= FEW_WORDS)
+  // any other capitalised word may be a name, and in German any noun
+  const isInFront = Boolean(replaced) || languages?.includes('de') || countWords(text) <= FEW_WORDS
+  return !COMMON_WORDS.has(word.toLowerCase()) && isInFront
 }
 
 /** Ends the text with a space and a full stop, or without, as what follows asks for. */
