@@ -19,6 +19,7 @@ import { getEntityRow, rowAliases, syncEntityIndex } from '../rows/entities.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import type { EntityScopeUndo } from '../rows/undo-records.ts'
 import { insertRow } from '../rows/write-row.ts'
+import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { deleteEntityScoped } from './entity-scopes.ts'
 import {
   entityItemIds,
@@ -68,6 +69,9 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
     : entityMeetingIds(db, entityId)
   const deletes = scope === 'delete_ai_memories' || scope === 'permanent'
   const summarised = deletes ? summarisedWith(db, entity, names) : []
+  const toldOf = deletes
+    ? entitiesToldOf(db, entityItemIds(db, entityId, 'ai'), entityRelationIds(db, entityId, 'all'))
+    : []
   const removed = deleteEntityScoped(db, { ...entity, formerIds, names }, { scope, meetingIds })
   try {
     const ops = identityOpsFor(entityId, scope, meetingIds)
@@ -83,21 +87,20 @@ export async function deleteEntity(ctx: MemoryContext, request: DeletionRequest)
     if (scope === 'unlink_meetings') for (const id of meetingIds) onMeetingEvent(ctx, 'speakersChanged', id)
     throw error
   } finally {
-    ctx.emitChanged([entityId, ...summarised])
+    ctx.emitChanged([entityId, ...summarised, ...toldOf])
+    // a change gives no project its first summary, and by now it has none
+    for (const id of summarised) queueEntitySummary(ctx, id, 70)
   }
   return removed
 }
 
-/** Whose summaries may tell of it. */
+/** Whose summaries tell of it. */
 function summarisedWith(db: MemoryDb, entity: EntityRow, names: string[]): string[] {
   const mentions = mentionsOf(db, entity, names)
   const summaries = db.all<{ entity_id: string; text: string }>(
     'SELECT entity_id, text FROM entity_summaries',
   )
-  return [
-    ...summaries.flatMap(({ entity_id, text }) => (mentions.inHistory(text) ? entity_id : [])),
-    ...entitiesToldOf(db, entityItemIds(db, entity.id, 'ai'), entityRelationIds(db, entity.id, 'all')),
-  ]
+  return summaries.flatMap(({ entity_id, text }) => (mentions.inHistory(text) ? entity_id : []))
 }
 
 /** Brings back a hidden contact. */

@@ -79,6 +79,23 @@ test.each(['delete_ai_memories', 'permanent'] as const)(
   },
 )
 
+test('a project whose summary told of a deleted contact gets a new one', async () => {
+  const { ctx, summary, runJobs } = await withSummaries()
+  const name = 'Hanne Weisz'
+  await ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'person', name },
+    { op: 'upsertEntity', kind: 'project', name: 'Roof' },
+  ])
+  for (const statement of [`${name} leads it`, 'It is red'])
+    learnedItem(ctx, { subjectId: 'project:roof', statement })
+  queueEntitySummary(ctx, 'project:roof', 70)
+  await runJobs()
+  expect(summary('project:roof')).toContain(name)
+  await deleteEntity(ctx, { entityId: 'person:hanne-weisz', scope: 'permanent', confirmName: name })
+  await runJobs()
+  expect(summary('project:roof')).toMatch(/^(?!.*Hanne).*red/s)
+})
+
 test('a burst of edits gives one new summary, and the old one stays while it only lacks something', async () => {
   const { ctx, summary, complete, runJobs } = await withSummaries()
   const item = { kind: 'fact', epistemic: 'fact', subjectId: ANN } as const
