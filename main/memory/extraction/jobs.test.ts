@@ -332,6 +332,31 @@ test('who does the same at the next firm keeps the role, until they leave that o
   expect(employments()).toContain('buyer, Norvale, 2026-03-06')
 })
 
+test.each([
+  ['the only job, though that was over by then', OSTRAVA, {}],
+  ['the first of two jobs, when the second ends', 'Brix', { role: 'engineer', org: OSTRAVA }],
+])('a role that is heard again belongs to %s', async (_, left, expected) => {
+  const { hold, decide, acceptAll, card } = await follow(OSTRAVA, 'Brix')
+  const job = (firm: string, more = {}): Said => [
+    'Daniel Novak',
+    `About ${firm}`,
+    ...works('Daniel Novak', firm, more),
+  ]
+  const engineer = (more = {}): Said => [
+    'Daniel Novak',
+    "I'm an engineer",
+    ...fact('Daniel Novak', 'role', 'engineer', more),
+  ]
+  await hold('one', 1, job(OSTRAVA), engineer())
+  if (left === 'Brix') await hold('two', 3, job('Brix'))
+  await hold('three', 4, engineer({ known: 'engineer' }))
+  if (left === 'Brix') await decide('end_relation', { action: 'reject' })
+  await acceptAll()
+  await hold('four', 6, job(left, { valid_to: left === 'Brix' ? '2026-03-05' : '2026-03-02' }))
+  await acceptAll()
+  expect(card()).toEqual(expected)
+})
+
 test.each(['by hand', 'from a meeting'])(
   'the role that comes with a job %s takes the place of one without an employer',
   async way => {

@@ -195,14 +195,27 @@ function leaveRole(
   isCurrent?: boolean,
 ): JobUndo[] {
   const { from_id: personId, to_id: employerId } = job
-  // who does the same at the next employer was heard to have it there, too
+  const others = db.all<RelationRow>(
+    `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND id <> ? AND ${holdsNow()}`,
+    personId,
+    job.id,
+  )
+  // who does the same at another employer was heard to have it there, too, and keeps it with the last of these jobs
   const wasHeldThere = ({
     source_meeting_id: source,
     observed_at: time,
     heard_at: heard,
     status,
-  }: HeardRole) =>
-    source ? wasToldOf(db, job, { toldAt, endedOn }, heard ?? time) : isCurrent && status === 'active'
+  }: HeardRole) => {
+    if (!source) return isCurrent && status === 'active'
+    const times = [time, heard ?? time]
+    return (
+      times.some(each => wasToldOf(db, job, { toldAt, endedOn }, each)) &&
+      !others.some(other =>
+        times.some(each => knownSince(db, other) <= each && wasLatestJob(db, other, each)),
+      )
+    )
+  }
   const roles = db
     .all<HeardRole>(
       `SELECT *, (SELECT MAX(m.date) FROM evidence e JOIN meetings m ON m.id = e.meeting_id
