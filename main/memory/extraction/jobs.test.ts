@@ -374,6 +374,21 @@ test.each(['by hand', 'from a meeting'])(
   },
 )
 
+test('a role that was heard between two jobs gives way to the one entered with the second', async () => {
+  const { ctx, hold, card } = await follow(OSTRAVA, 'Brix')
+  await hold('one', 2, [
+    'Daniel Novak',
+    'I left',
+    ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-03-01' }),
+  ])
+  await hold('two', 3, ['Daniel Novak', "I'm an engineer", ...fact('Daniel Novak', 'role', 'engineer')])
+  const relation = { fromId: DANIEL, toName: 'Brix', type: 'works_at', role: 'buyer' } as const
+  const { id } = await setRelation(ctx, { relation })
+  expect(card()).toEqual({ role: 'buyer', org: 'Brix' })
+  await endRelation(ctx, { id })
+  expect(card()).toEqual({})
+})
+
 test('a job that never was leaves the role that the user entered', async () => {
   const memory = await follow(OSTRAVA)
   const { ctx, db, hold, undoLast, card } = memory
