@@ -145,11 +145,16 @@ function matchingNames(
     )
       holders.set(key, [...(holders.get(key) ?? []), entity])
   }
+  const isFamily = (key: string) =>
+    entities.some(({ kind, name_key }) => kind === 'person' && name_key.startsWith(key))
   for (const entity of entities) {
     const keys = [entity.name_key, ...rowAliases(entity).map(normalizeNameKey)]
     for (const key of new Set(keys)) record(byKey, key, entity)
-    // 中村 for 株式会社中村 is more often somebody's name, or a part of one
-    const spoken = entity.kind === 'org' ? keys.map(spokenCompany).filter(key => key.length > 2) : []
+    // 中村 for 株式会社中村 is more often the name of somebody known, or a part of one
+    const spoken =
+      entity.kind === 'org'
+        ? keys.map(spokenCompany).filter(key => key.length > 2 || (question.includes(key) && !isFamily(key)))
+        : []
     for (const key of new Set(spoken))
       if (!keys.includes(key) && !isPerson(key)) record(byKey, key, entity, true)
     const first = firstWord(entity.name_key)
