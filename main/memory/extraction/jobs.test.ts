@@ -374,6 +374,25 @@ test.each(['by hand', 'from a meeting'])(
   },
 )
 
+test('who had left before others spoke of their job and role has neither', async () => {
+  const { ctx, hold, acceptAll, card } = await follow(OSTRAVA)
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Daniel Novak' }])
+  await hold(
+    'one',
+    3,
+    ['Me', 'Daniel Novak is at Ostrava Acoustics', ...works('Daniel Novak', OSTRAVA)],
+    ['Me', 'Daniel Novak is an engineer', ...fact('Daniel Novak', 'role', 'engineer')],
+  )
+  expect(card()).toEqual({ role: 'engineer', org: OSTRAVA })
+  await hold('two', 5, [
+    'Me',
+    'Daniel Novak left',
+    ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-02' }),
+  ])
+  await acceptAll()
+  expect(card()).toEqual({})
+})
+
 test('a role that was heard between two jobs gives way to the one entered with the second', async () => {
   const { ctx, hold, card } = await follow(OSTRAVA, 'Brix')
   await hold('one', 2, [

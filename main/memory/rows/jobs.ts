@@ -180,7 +180,8 @@ function wasToldOf(
   { toldAt = '9999', endedOn }: Told,
   time: string,
 ): boolean {
-  return time < `${endedOn}~` && time < toldAt && wasLatestJob(db, job, time)
+  const wasThere = time < `${endedOn}~` || heardIn(db, job).some(date => date < toldAt && date >= time)
+  return wasThere && time < toldAt && wasLatestJob(db, job, time)
 }
 
 interface HeardRole extends ItemRow {
