@@ -489,6 +489,18 @@ test.each(['deletes', 'merges'])(
   },
 )
 
+test.each(['deletes', 'merges'])(
+  'two deleted contacts that were merged elsewhere stay away when the one who %s is first',
+  async first => {
+    const { a, b } = await twoDevices()
+    await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+    await nextMillisecond()
+    for (const entity of ['person:mia', 'person:maria']) await b.editContacts({ op: 'deleteEntity', entity })
+    await (first === 'merges' ? inTurn(a, b, a, b) : inTurn(b, a, b, a))
+    for (const { vault } of [a, b]) expect((await vault.getStore()).entities).toEqual({})
+  },
+)
+
 test('a contact edited during its merge does not come back when the merged one is deleted', async () => {
   const { a, b } = await twoDevices()
   await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })

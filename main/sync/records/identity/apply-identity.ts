@@ -223,10 +223,12 @@ class IdentityPlan {
     return mergedFrom.some(former => this.#entities.has(former.id))
   }
 
-  /** As above, where the other one was merged into it on this device. */
+  /** As above, where the other one was merged into it on this device, and wasn't deleted along with it. */
   #hasMergedSince({ id, mergedFrom = [] }: VaultEntity): boolean {
     const known = syncedEntity(this.#cycle.db, id)?.mergedFrom ?? []
-    return mergedFrom.some(former => !known.some(each => each.id === former.id))
+    return mergedFrom.some(
+      former => this.#incoming.get(former.id) !== null && !known.some(each => each.id === former.id),
+    )
   }
 
   #put(entity: VaultEntity): void {
