@@ -489,6 +489,19 @@ test.each(['deletes', 'merges'])(
   },
 )
 
+test('who was merged into a contact stays when its deletion just missed the merge', async () => {
+  const { a, b, device } = await twoDevices()
+  const late = await restartedWithPush(b, device, (_, when) => when === 'before' && inTurn(a))
+  await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+  await nextMillisecond()
+  await late.editContacts({ op: 'deleteEntity', entity: 'person:maria' })
+  await inTurn(late, a, late, a)
+  for (const { vault } of [a, late])
+    expect(Object.values((await vault.getStore()).entities)).toMatchObject([
+      { mergedFrom: [{ id: 'person:mia' }] },
+    ])
+})
+
 test.each(['deletes', 'merges'])(
   'two deleted contacts that were merged elsewhere stay away when the one who %s is first',
   async first => {

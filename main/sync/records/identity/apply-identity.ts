@@ -1,5 +1,10 @@
 import type { VaultOp } from '../../../../common/identity/vault-op.ts'
-import { SELF_ID, type VaultEntity, type VaultStore } from '../../../../common/identity/vault-store.ts'
+import {
+  type FormerIdentity,
+  SELF_ID,
+  type VaultEntity,
+  type VaultStore,
+} from '../../../../common/identity/vault-store.ts'
 import { isRecord, parseJson } from '../../../../common/values.ts'
 import { getMeta } from '../../../memory/db/meta.ts'
 import { syncEntityIndex } from '../../../memory/rows/entities.ts'
@@ -104,7 +109,7 @@ class IdentityPlan {
     const entry = this.#entry('entity', id)
     if (isLocalNewer(entry, wire.updated_at)) return false
     const local = this.#entities.get(id)
-    if (local && entry && this.#hasMergedSince(local)) {
+    if (local && entry && this.#hasMergedSince(local, record)) {
       this.#requeue('entity', id, record)
       return false
     }
@@ -224,11 +229,12 @@ class IdentityPlan {
   }
 
   /** As above, where the other one was merged into it on this device, and wasn't deleted along with it. */
-  #hasMergedSince({ id, mergedFrom = [] }: VaultEntity): boolean {
+  #hasMergedSince({ id, mergedFrom = [] }: VaultEntity, { sharedAt }: RemoteRecord): boolean {
     const known = syncedEntity(this.#cycle.db, id)?.mergedFrom ?? []
-    return mergedFrom.some(
-      former => this.#incoming.get(former.id) !== null && !known.some(each => each.id === former.id),
-    )
+    // a merge that was sent may have reached the server just before the deletion
+    const isNews = (former: FormerIdentity) =>
+      !known.some(each => each.id === former.id) || Boolean(sharedAt && former.at > sharedAt)
+    return mergedFrom.some(former => this.#incoming.get(former.id) !== null && isNews(former))
   }
 
   #put(entity: VaultEntity): void {
