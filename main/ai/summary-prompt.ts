@@ -132,7 +132,7 @@ export function titlePrompt(transcriptText: string): { system: string; user: str
 export function cleanTitle(text: string | null | undefined): string | null {
   const written = text ?? ''
   // several numbers count proposals; a single one belongs to the title, as in "2. Quartalsplanung"
-  const isList = (written.match(/^[ \t]*\d+[.)]\s/gm)?.length ?? 0) > 1
+  const isList = (written.match(/^[ \t#>]*\d+[.)]\s/gm)?.length ?? 0) > 1
   const marked = isList ? written : written.replace(/^([ \t#>]*\d+)\.(?=[ \t]+\S)/gm, '$1&#46;')
   const lines = marked.split('\n').flatMap(each => stripMarkdown(each).trim() || [])
   // "Here is a title:" introduces it

@@ -238,6 +238,7 @@ test.each([
   ['# 2. Quartalsplanung', '2. Quartalsplanung'],
   ['Title: **2. Quartalsplanung**', '2. Quartalsplanung'],
   ['1. Budget for spring\n2. Spring budget', 'Budget for spring'],
+  ['## 1. Budget for spring\n## 2. Spring budget', 'Budget for spring'],
   ["I'm sorry, but I can't do that.", null],
   ['x', null],
   ['...', null],
