@@ -1,23 +1,21 @@
 import type { KeyService } from '../accounts/keys/key-service.ts'
 import type { LlmGateway } from '../ai/llm-gateway.ts'
-import type { AccountScope } from '../basics/account-scope.ts'
 import { inBackground } from '../basics/in-background.ts'
 import { type Handle, textOf } from '../basics/requests.ts'
-import type { RecordingService } from '../library/recording-service.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { ChatHistoryStore } from './home-chat/chat-history-store.ts'
 import { HomeChat } from './home-chat/home-chat.ts'
 import { MeetingExtraction } from './learning/meeting-extraction.ts'
 import { SpeakerBackfill } from './learning/speaker-backfill.ts'
+import type { MeetingSource } from './meeting-summaries.ts'
 import { createVaultModel } from './model/vault-model.ts'
-import { RenamedSpeakers } from './people/renamed-speakers.ts'
 import type { VaultManager } from './vault-manager.ts'
 import { registerVaultHandlers, type VaultServices } from './vault-requests.ts'
 
 interface IdentityDeps extends Pick<VaultServices, 'transcribe' | 'sendToMainWindow'> {
   userData: string
   vault: VaultManager
-  recordings: RecordingService
+  recordings: MeetingSource
   gateway: LlmGateway
   settings: Pick<SettingsStore, 'get'>
   keys: Pick<KeyService, 'isUnlocked'>
@@ -33,13 +31,6 @@ export function createIdentitySubsystem(deps: IdentityDeps) {
   const extraction = new MeetingExtraction(context)
   const backfill = new SpeakerBackfill(context, userData)
   const chats = new ChatHistoryStore(userData, vault.account)
-  const renamedSpeakers = new RenamedSpeakers({
-    ...{ userData, vault, library: recordings },
-    onUpdated: ids => sendToMainWindow('sync:updated', { ids }),
-  })
-  vault.onRenamed((...renamed) =>
-    inBackground('vault', 'renaming speakers failed', () => renamedSpeakers.follow(...renamed)),
-  )
   // the back-fill runs only once, so the meetings of other devices must be here first; and their contacts,
   // or its new ones would undo what was renamed, hidden or erased there
   onCaughtUp(() => {
@@ -59,10 +50,7 @@ export function createIdentitySubsystem(deps: IdentityDeps) {
       })
     },
     // loaded ahead, so that the user's own name is at hand
-    followAccount: (scope: AccountScope) => {
-      inBackground('vault', 'loading failed', () => vault.getStore())
-      inBackground('vault', 'renaming speakers failed', () => renamedSpeakers.finish(scope))
-    },
+    followAccount: () => inBackground('vault', 'loading failed', () => vault.getStore()),
     pageLost: () => homeChat.cancelAll(),
     quit: () => Promise.all([vault.idle(), chats.idle()]),
   }

@@ -5,7 +5,6 @@ import type { VaultStore } from '../../common/identity/vault-store.ts'
 import { type AccountScope, throwIfAccountChanged } from '../basics/account-scope.ts'
 import { adoptSharedFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
-import { Listeners } from '../basics/listeners.ts'
 import { withoutTraces } from './erase-traces.ts'
 import { splitLegacyOps } from './model/split-ops.ts'
 import type { IdentityStore, MemoryBridge } from './ports.ts'
@@ -14,13 +13,6 @@ import { LEGACY_FILE, readVaultFile, removeVaultCopies, vaultFileName, writeVaul
 interface VaultManagerDeps {
   userData: string
   account: () => AccountScope
-}
-
-/** A contact that has got another name. */
-export interface Renamed {
-  id: string
-  from: string
-  at: string
 }
 
 /**
@@ -35,9 +27,6 @@ export class VaultManager {
   readonly nowIso = () => new Date().toISOString()
   /** Awaited before the memory is relied on. Answers why it couldn't be opened, if it couldn't. */
   whenMemoryOpen: () => Promise<Error | null> = async () => null
-  readonly #renamed = new Listeners<[renamed: Renamed[], scope: AccountScope]>('vault')
-  /** Hears of what is done here: other devices tell theirs to the meetings themselves. */
-  readonly onRenamed = this.#renamed.add
   readonly #userData: string
   readonly #lock = new KeyedLock()
   /** By file path. */
@@ -117,7 +106,6 @@ export class VaultManager {
         .filter(result => result.applied)
       const { store } = draft
       if (store !== before) await this.#save(store, scope)
-      this.#tellRenamed(before, store, scope)
 
       const made = applied.filter(({ op }) => ops.includes(op))
       // asked again: the memory may have opened during the write, from the store as it was before
@@ -173,11 +161,10 @@ export class VaultManager {
 
   /** Puts the whole file back as it was at the snapshot. The memory database keeps what it got since. */
   undoLast(scope = this.account()): Promise<VaultStore | null> {
-    return this.#locked(scope, async before => {
+    return this.#locked(scope, async () => {
       const snapshot = this.#undoSnapshots.get(this.vaultPath(scope))
       if (!snapshot) return null
       await this.#save(snapshot, scope)
-      this.#tellRenamed(before, snapshot, scope)
       this.#undoSnapshots.delete(this.vaultPath(scope))
       this.bridge(scope)?.identityChanged(snapshot, [])
       return snapshot
@@ -203,15 +190,6 @@ export class VaultManager {
   /** When every write has reached the disk. */
   idle(): Promise<void> {
     return this.#lock.idle()
-  }
-
-  #tellRenamed(before: VaultStore, after: VaultStore, scope: AccountScope): void {
-    const at = this.nowIso()
-    const renamed = Object.values(before.entities).flatMap(({ id, name, kind }) => {
-      const isRenamed = kind === 'person' && (after.entities[id]?.name ?? name) !== name
-      return isRenamed ? { id, from: name, at } : []
-    })
-    if (renamed.length > 0) this.#renamed.tell(renamed, scope)
   }
 
   #cached({ signal }: AccountScope): VaultStore | null {

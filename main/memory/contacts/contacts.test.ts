@@ -20,7 +20,6 @@ import { newChange } from '../rows/waiting-changes.ts'
 import { buildProjectDetail } from '../views/project-page.ts'
 import { duplicates } from './duplicates.ts'
 import { followIdentity } from './follow-identity.ts'
-import { followNames } from './follow-names.ts'
 import { merge, unmerge } from './merge.ts'
 import { nameFromEmail } from './self-entity.ts'
 
@@ -238,38 +237,4 @@ test('what was heard of a hidden contact is theirs once they are back', async ()
   learnedItem(ctx, { id: 'hers', subjectId: 'name:Kate', statement: 'Sails' })
   await restoreEntity(ctx, 'person:kate')
   expect(getItemRow(db, 'hers')?.subject_id).toBe('person:kate')
-})
-
-test('what is known calls a person by the new name, but not a namesake or whose name holds the former one', async () => {
-  const { ctx, db } = await openTestMemory()
-  await ctx.identity.applyOps(named('person', 'Hanne Weisz', 'Hanne Weisz-Berg'))
-  const { store } = ctx.identity
-  const told = (name: string) => `${name} will send it to Hanne Weisz-Berg`
-  const learn = (id: string, statement: string) =>
-    learnedItem(ctx, { id, subjectId: 'person:hanne-weisz', statement }).dedupe_key
-  learn('hers', told('Hanne Weisz'))
-  for (const name of ['Hanne Lund', 'Hanne Weisz']) {
-    await ctx.identity.applyOps([{ op: 'renameEntity', entity: 'person:hanne-weisz', name }])
-    // the next meeting that tells it is recognised
-    expect(getItemRow(db, 'hers')).toMatchObject({
-      statement: told(name),
-      dedupe_key: learn(name, told(name)),
-    })
-  }
-  const renamed = structuredClone(store)
-  renamed.entities['person:hanne-weisz']!.name = 'Hanne Lund'
-  renamed.entities['person:twin'] = { ...store.entities['person:hanne-weisz']!, id: 'person:twin' }
-  expect(followNames(db, store, renamed)).toBe(false)
-})
-
-test('a statement that tells of both names keeps them, and a namesake by mistake changes none', async () => {
-  const { ctx, db } = await openTestMemory()
-  await ctx.identity.applyOps(named('person', 'Hanne Weisz', 'Anna Schmidt'))
-  const statements = ['Hanne Weisz sails', 'Hanne Weisz is called Hanne Lund now']
-  for (const statement of statements) learnedItem(ctx, { subjectId: 'person:hanne-weisz', statement })
-  for (const name of ['Anna Schmidt', 'Hanne Weisz', 'Hanne Lund', 'Hanne Weisz']) {
-    await ctx.identity.applyOps([{ op: 'renameEntity', entity: 'person:hanne-weisz', name }])
-    const sails = name === 'Hanne Lund' ? 'Hanne Lund sails' : statements[0]
-    expect(db.column('SELECT statement FROM items ORDER BY rid')).toEqual([sails, statements[1]])
-  }
 })

@@ -3,7 +3,6 @@ import type { MeetingData, MeetingIndexEntry } from '../../../common/meeting.ts'
 import { ftsTokenText } from '../../../common/search/full-text.ts'
 import { defaultSpeakerLabel } from '../../../common/speakers/speaker-labels.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { MeetingSpeakerRow } from '../db/row-types.ts'
 import { timeSlices, yieldToEventLoop } from '../db/time-slices.ts'
 import { getMeetingRow } from '../rows/meetings.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
@@ -31,8 +30,6 @@ export interface PreparedSegment extends TranscriptSegment {
 export interface PreparedIndex {
   hash: string
   segments: PreparedSegment[]
-  /** Nothing has changed but names of speakers who are linked to the same contacts as before. */
-  isOnlyRenamed: boolean
 }
 
 export function isExcluded({ item, store }: IndexRequest): boolean {
@@ -55,15 +52,6 @@ export async function prepareMeetingIndex(
   const row = getMeetingRow(db, item.id)
   if (!force && row?.indexed_hash === hash && Boolean(row.excluded) === isExcluded(request)) return null
   const { attendees, bySpeaker } = meetingPeople(db, store, item.id, data.metadata)
-  const known = db.all<MeetingSpeakerRow>('SELECT * FROM meeting_speakers WHERE meeting_id = ?', item.id)
-  const formerLabels = new Map(
-    known
-      .filter(speaker => speaker.entity_id && bySpeaker.get(speaker.speaker_id) === speaker.entity_id)
-      .map(speaker => [speaker.speaker_id, speaker.label]),
-  )
-  const formerHash = transcriptContentHash(
-    utterances.map(line => ({ ...line, label: formerLabels.get(line.speakerId) ?? line.label })),
-  )
   const erased = erasedSpeakerIds(db, data)
   const lines = utterances.map(line => {
     if (bySpeaker.get(line.speakerId) === SELF_ID) return { ...line, label: 'Me' }
@@ -86,5 +74,5 @@ export async function prepareMeetingIndex(
   }
   // the transaction gets a turn of its own
   await yieldToEventLoop()
-  return db.isOpen ? { hash, segments, isOnlyRenamed: row?.content_hash === formerHash } : null
+  return db.isOpen ? { hash, segments } : null
 }

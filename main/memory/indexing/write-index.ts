@@ -47,13 +47,6 @@ export function indexMeeting(
     writeSpeakers(db, meetingId, speakers, bySpeaker)
     writeAttendees(db, meetingId, attendees)
     writeSegments(db, meetingId, prepared.segments, bySpeaker, store)
-    // what was learned from a meeting names the contacts, whatever they are called
-    if (prepared.isOnlyRenamed)
-      db.run(
-        'UPDATE meetings SET extracted_hash = ? WHERE id = ? AND extracted_hash = content_hash',
-        prepared.hash,
-        meetingId,
-      )
     db.run(
       'UPDATE meetings SET content_hash = ?1, indexed_hash = ?1, embedded_hash = NULL WHERE id = ?2',
       prepared.hash,

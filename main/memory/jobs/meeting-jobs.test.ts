@@ -145,26 +145,6 @@ test('a second event does not take the force from a waiting index job', async ()
   expect(ctx.jobs.payloadOf('index:m1')).toMatchObject({ force: true })
 })
 
-test('a meeting whose linked speaker has another name now is not read again, as one with a new speaker is', async () => {
-  const { ctx, db, library, saveMeeting, runJobs } = await openTestMemory()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ann Berg' }])
-  saveMeeting({ id: 'm1', lines: [['Ann Berg', 'We will ship the harbour plan in April.']] })
-  await runJobs()
-  db.run('UPDATE meetings SET extracted_hash = content_hash')
-  const isRead = async (label: string, entityId: string) => {
-    const meeting = library.get('m1')!
-    const speakers = meeting.metadata.speakers.with(1, { id: 1, label, entityId })
-    library.set('m1', { ...meeting, metadata: { ...meeting.metadata, speakers } })
-    ctx.meetings.forget()
-    await runIndex(ctx, { meetingId: 'm1', force: true })
-    const { content_hash, extracted_hash } = getMeetingRow(db, 'm1')!
-    return content_hash === extracted_hash
-  }
-  expect(await isRead('Ann Bergmann', 'person:ann-berg')).toBe(true)
-  expect(db.column('SELECT text FROM segments')).toEqual([expect.stringContaining('Ann Bergmann:')])
-  expect(await isRead('Ben', 'person:ben')).toBe(false)
-})
-
 test('while paused meetings are only indexed; resuming catches up', async () => {
   const { ctx, saveMeeting, runJobs } = await openTestMemory({ llm: { embed: embed() } })
   expect(setSettings(ctx, { paused: true, retentionDays: -5, semanticIndex: 'no' as never })).toMatchObject({

@@ -3,10 +3,8 @@ import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { emptyVaultStore, type VaultStore } from '../../../common/identity/vault-store.ts'
 import type { IdentityStore } from '../../identity/ports.ts'
 import { followIdentity } from '../contacts/follow-identity.ts'
-import { followNames } from '../contacts/follow-names.ts'
 import type { MemoryContext, MemoryIdentity } from '../context/context.ts'
-import { queueItemEmbedding, queueReconcile } from '../context/queue-work.ts'
-import { automatically } from '../db/automatic.ts'
+import { queueReconcile } from '../context/queue-work.ts'
 import { settleMergedNamesakes } from '../review/accept-names.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { vaultBackupPath } from '../vault/migrate-vault.ts'
@@ -35,7 +33,6 @@ export class IdentityMirror implements MemoryIdentity {
     const { db } = this.#ctx
     const { hasMerged, meetingsToRead, staleSummaries } = followIdentity(db, before, store)
     if (hasMerged) db.tx(() => settleMergedNamesakes(db))
-    if (automatically(() => db.tx(() => followNames(db, before, store)))) queueItemEmbedding(this.#ctx)
     if (meetingsToRead) queueReconcile(this.#ctx)
     for (const entityId of staleSummaries) queueEntitySummary(this.#ctx, entityId, 70)
   }
