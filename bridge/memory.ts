@@ -120,8 +120,6 @@ export const memory = {
   noteSuggestionDecide: request<[{ noteId: string; chipId: string; accept: boolean }], NoteDetail>(),
   /** Of the newest meetings, or of one. */
   meetingActions: request<[meetingId?: string], MeetingActionItem[]>(),
-  /** Which of these tasks from the meeting's summary are settled by now. */
-  settledTasks: request<[{ meetingId: string; tasks: string[] }], string[]>(),
   onStatus: listener<MemoryStatus, 'memory:statusChanged'>('memory:statusChanged'),
   onChanged: listener<MemoryChangedEvent>(),
 }

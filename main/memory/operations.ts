@@ -24,7 +24,6 @@ import { notesSearch } from './notes/note-search.ts'
 import { noteGet, notesBacklinks, notesList, notesMigration, notesTasks } from './notes/note-views.ts'
 import { deleteNote, submitNote } from './notes/notes.ts'
 import { noteSave, noteSetTask, noteSuggestionDecide } from './notes/save-note.ts'
-import { settledTasks } from './notes/settled-tasks.ts'
 import { pendingChip } from './notes/suggestions/stored-chips.ts'
 import { deleteEntity, deletionPreview, restoreEntity } from './removal/contact-deletion.ts'
 import { listResearch } from './research/tasks/task-rows.ts'
@@ -120,8 +119,6 @@ export function memoryOperations(deps: OperationDeps): MemoryOperations {
       return note
     },
     meetingActions: (ctx, meetingId) => collectMeetingActions(ctx, deps.recordings, meetingId),
-    settledTasks: async (ctx, { meetingId, tasks }) =>
-      settledTasks(tasks, await collectMeetingActions(ctx, deps.recordings, meetingId)),
 
     listProjects: ctx => projectList(ctx.readCtx()),
     project: (ctx, id) => buildProjectDetail(ctx.readCtx(), id),

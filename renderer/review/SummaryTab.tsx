@@ -6,11 +6,9 @@ import layout from '../kit/layout.module.css'
 import { Message } from '../kit/Message.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import { MarkdownView } from '../markdown/MarkdownView.tsx'
-import { useMemoryQuery } from '../memory/client/query.ts'
 import { useSummaries } from '../store/summaries.ts'
 import { useLanguage, useTranslate } from '../texts/language.tsx'
 import styles from './SummaryTab.module.css'
-import { openTasks, withTicked } from './settled-tasks.ts'
 import { rewriteSummary, writeSummary } from './summary-writing.ts'
 
 interface SummaryTabProps {
@@ -23,12 +21,6 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
   const { lang } = useLanguage()
   const state = useSummaries(summaries => summaries[meetingId])
   const finished = isSummaryFinished(summary)
-  const tasks = openTasks(summary ?? '')
-  const { data: settled = [] } = useMemoryQuery(
-    ['settledTasks', meetingId, tasks],
-    memory => memory.settledTasks({ meetingId, tasks }),
-    { enabled: tasks.length > 0 },
-  )
   return (
     <section className={styles.summary}>
       <div className={styles.bar}>
@@ -57,7 +49,7 @@ export function SummaryTab({ meetingId, summary }: SummaryTabProps) {
       </div>
       {finished && (
         <MarkdownView
-          source={localizeSummaryJa(withTicked(withoutTitle(summary), settled), lang)}
+          source={localizeSummaryJa(withoutTitle(summary), lang)}
           // the earlier summary can be read while the next one is written
           className={classNames(styles.text, state?.writing && layout.soft)}
         />

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import type { MeetingIndexEntry, MeetingNotes } from '../../../common/meeting.ts'
-import type { MeetingActionItem } from '../../../common/memory/notes.ts'
 import {
   applyNoteListUpdate,
   noteListUpdate,
@@ -14,7 +13,6 @@ import { notesSearch } from './note-search.ts'
 import { noteGet, notesBacklinks, notesList, notesTasks } from './note-views.ts'
 import { deleteNote, saveDictationNote } from './notes.ts'
 import { noteSave, noteSetTask, noteSuggestionDecide } from './save-note.ts'
-import { settledTasks } from './settled-tasks.ts'
 
 test('an edit of an outdated version keeps the other text as a copy', async () => {
   const { ctx, db, clock } = await openTestMemory()
@@ -212,30 +210,4 @@ test('action items come in the language asked for and stand as the memory knows,
   learnedItem(ctx, { ...promise, statement: 'Ada calls' }, 'another')
   const { id } = learnedItem(ctx, { ...promise, statement: 'Ada sends it', status: 'completed' }, 'good')
   expect(await actions()).toMatchObject([{ item: { id, commitmentState: 'done' } }])
-})
-
-test("a summary's task is settled with the same action in other words, never with one that is only alike", () => {
-  const action = (text: string, commitmentState = 'done') =>
-    ({ text, owner: 'Ben', item: { statement: text, commitmentState } }) as MeetingActionItem
-  const settledBy =
-    (...actions: MeetingActionItem[]) =>
-    (task: string) =>
-      settledTasks([`${task} — Owner: Ben — Due: Friday`], actions).length > 0
-  const same = [
-    ['**Contract** — Send the signed contract to Ana', 'Ben sends Ana the signed contract by Friday'],
-    ['**Vendor quotes** — Collect quotes from three vendors for the laptops', 'Get three laptop quotes'],
-    ['**契約書の送付** — 田中さんに契約書を送付する', '契約書を田中さんに送る'],
-  ] as const
-  const others = [
-    ['**Contract** — Send the contract to Ana', 'Send the offer to Ana'],
-    ['**Hotel** — Book the hotel for the Lisbon trip', 'Book the flight for the Lisbon trip'],
-    ['**Report** — Write the Q3 report for the board', 'Write the Q2 report for the board'],
-    ['**Invoice** — Check the March invoice with Ken', 'Check the April invoice with Ken'],
-    ['**見積書** — 見積書を田中さんに送る', '契約書を田中さんに送る'],
-  ] as const
-  expect(same.filter(([task, told]) => !settledBy(action(told))(task))).toEqual([])
-  expect(same.filter(([task, told]) => settledBy(action(told, 'open'))(task))).toEqual([])
-  expect(others.filter(([task, told]) => settledBy(action(told))(task))).toEqual([])
-  const tasks = ['Call Ana about the pier', 'Call Ana about the pier and the crane']
-  expect(settledTasks(tasks, [action(tasks[0]!), action(tasks[1]!, 'open')])).toEqual([tasks[0]])
 })
