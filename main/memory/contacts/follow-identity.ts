@@ -9,7 +9,6 @@ import { rewireMergedEntity, unwireMergedEntity } from './move-references.ts'
 import { settleNames } from './settle-names.ts'
 
 interface Followed {
-  hasMerged: boolean
   /** A meeting was taken back into the memory, or was read while two contacts were merged by mistake. */
   meetingsToRead: boolean
   /** Whose summary was dropped, because it told of a meeting that was excluded, or didn't tell of one that returned. */
@@ -33,8 +32,8 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
 
     let readMixedUp = false
     const holders = holdersOfFormerIds(store)
-    const merged = [...holders].filter(([formerId]) => indexed.has(formerId) && !exists(formerId))
-    for (const [formerId, holderId] of merged) rewireMergedEntity(db, formerId, holderId)
+    for (const [formerId, holderId] of holders)
+      if (indexed.has(formerId) && !exists(formerId)) rewireMergedEntity(db, formerId, holderId)
     for (const [formerId, holderId] of holdersOfFormerIds(before))
       if (exists(formerId) && !indexed.has(formerId) && !holders.has(formerId))
         readMixedUp = unwireMergedEntity(db, formerId, holderId) || readMixedUp
@@ -63,11 +62,7 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
       excluded,
     )
     const staleSummaries = [...left, ...returned].flatMap(id => dropMeetingSummaries(db, id))
-    return {
-      hasMerged: merged.length > 0,
-      meetingsToRead: readMixedUp || returned.length > 0,
-      staleSummaries,
-    }
+    return { meetingsToRead: readMixedUp || returned.length > 0, staleSummaries }
   })
 }
 

@@ -11,12 +11,12 @@ import { createNamesake, opsToHave } from '../contacts/ensure-entity.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingSpeakerRow } from '../db/row-types.ts'
-import { findEntitiesByName, organisationCalled, startsWithName } from '../rows/entities.ts'
+import { organisationCalled, startsWithName } from '../rows/entities.ts'
 import { changesOf, getProposalRow, isUndecided } from '../rows/proposals.ts'
 import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
-import { waitingChanges, waitingProposals, withdrawChange } from '../rows/waiting-changes.ts'
-import { peopleCalled, withoutTitle } from '../search/names/short-names.ts'
+import { waitingChanges } from '../rows/waiting-changes.ts'
+import { withoutTitle } from '../search/names/short-names.ts'
 import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
 
 /** The contacts that must exist, and be shown, before these decisions can be carried out. */
@@ -129,25 +129,6 @@ export function acceptIdentity(decided: Decided): void {
   }
   result.touched.add(entityId)
   auditDecision(decided, { op: 'resolve_identity', targetType: 'entity', targetId: entityId })
-}
-
-/** "Which Ben Lee?" is no question any more once all whom it could mean were merged into one. */
-export function settleMergedNamesakes(db: MemoryDb): void {
-  for (const proposal of waitingProposals(db, '"resolve_identity"')) {
-    for (const { changeId, action, entity, candidateIds = [] } of changesOf(proposal).filter(isUndecided)) {
-      // a merge leaves the same id twice
-      const [id, another] = new Set(candidateIds)
-      if (action !== 'resolve_identity' || !entity || !id || another || candidateIds.length < 2) continue
-      const named = findEntitiesByName(db, entity.name, 'person').filter(({ archived }) => !archived)
-      const mayBe = named.length > 0 ? named : peopleCalled(db, entity.name)
-      if (mayBe.some(person => person.id !== id)) continue
-      const sourceRef = proposal.source_ref ?? undefined
-      const speakers = linkSpeakersNamed(db, entity.name, id, sourceRef)
-      for (const placeholder of [`ambiguous:${normalizeNameKey(entity.name)}`, ...speakers])
-        repointEntity(db, placeholder, id, sourceRef)
-      withdrawChange(db, changeId)
-    }
-  }
 }
 
 /** Returns the placeholders that stood for these speakers. Without a meeting it takes those of all. */

@@ -4,7 +4,7 @@ import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { installSyncSchema } from '../../sync/records/schema.ts'
 import { ensureEntityByName } from '../contacts/ensure-entity.ts'
-import { merge, unmerge } from '../contacts/merge.ts'
+import { merge } from '../contacts/merge.ts'
 import { onMeetingEvent } from '../context/queue-work.ts'
 import { createItem, deleteItem } from '../edits/items.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
@@ -273,25 +273,6 @@ test('"which one?" follows who was created, merged or deleted since it was asked
   await expect(choose('person:sam-cole-3')).rejects.toThrow('entity-not-found')
   await choose('person:sam-cole-2')
   expect(items()).toEqual(['person:sam-cole interest tea'])
-})
-
-test('"which one?" is answered once those whom it could mean are one, until they are two again', async () => {
-  const { ctx, clock, hold, items, summaries, runJobs } = await scripted()
-  const ben = { op: 'upsertEntity', kind: 'person', name: 'Ben Lee', another: true } as const
-  await ctx.identity.applyOps([ben, ben])
-  await hold('one', 1, ['Me', 'Ben Lee likes tea', ...fact('Ben Lee', 'interest', 'tea')])
-  await hold('two', 2, ['Ben Lee', 'I sail', ...fact('Ben Lee', 'interest', 'sailing')])
-  expect(summaries()).toEqual(['Which Ben Lee?', 'Which Ben Lee?'])
-  const { undoToken } = await merge(ctx, { fromId: 'person:ben-lee-2', intoId: 'person:ben-lee' })
-  expect([items(), summaries()]).toEqual([
-    ['person:ben-lee interest sailing', 'person:ben-lee interest tea'],
-    [],
-  ])
-  await unmerge(ctx, { undoToken })
-  await runJobs()
-  clock.ms += 1000
-  await runJobs()
-  expect(summaries()).toContain('Which Ben Lee?')
 })
 
 test('a project may be named like its client, and a hidden one is shown again', async () => {

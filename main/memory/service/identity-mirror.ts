@@ -5,7 +5,6 @@ import type { IdentityStore } from '../../identity/ports.ts'
 import { followIdentity } from '../contacts/follow-identity.ts'
 import type { MemoryContext, MemoryIdentity } from '../context/context.ts'
 import { queueReconcile } from '../context/queue-work.ts'
-import { settleMergedNamesakes } from '../review/accept-names.ts'
 import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { vaultBackupPath } from '../vault/migrate-vault.ts'
 import type { RecordSync } from './record-sync.ts'
@@ -31,8 +30,7 @@ export class IdentityMirror implements MemoryIdentity {
     const before = this.#store
     this.#store = store
     const { db } = this.#ctx
-    const { hasMerged, meetingsToRead, staleSummaries } = followIdentity(db, before, store)
-    if (hasMerged) db.tx(() => settleMergedNamesakes(db))
+    const { meetingsToRead, staleSummaries } = followIdentity(db, before, store)
     if (meetingsToRead) queueReconcile(this.#ctx)
     for (const entityId of staleSummaries) queueEntitySummary(this.#ctx, entityId, 70)
   }
