@@ -30,11 +30,13 @@ export function namesToCreate(
   for (const decision of decisions) {
     const change = changes.find(({ changeId }) => changeId === decision.changeId)
     if (!change || !isUndecided(change) || decision.action === 'reject') continue
-    const needed = entityNeeded(db, withEdits(change, decision), decision, changes)
-    const name = needed?.name.trim()
-    if (!needed || !name || opsToHave(db, { ...needed, name }).length === 0) continue
-    const key = `${needed.kind}|${normalizeNameKey(name)}`
-    if (!wanted.has(key) || needed.formerName) wanted.set(key, { ...needed, name })
+    const edited = withEdits(change, decision)
+    for (const needed of [newSource(edited.relation), entityNeeded(db, edited, decision, changes)]) {
+      const name = needed?.name.trim()
+      if (!needed || !name || opsToHave(db, { ...needed, name }).length === 0) continue
+      const key = `${needed.kind}|${normalizeNameKey(name)}`
+      if (!wanted.has(key) || needed.formerName) wanted.set(key, { ...needed, name })
+    }
   }
   return [...wanted.values()]
 }
@@ -78,6 +80,12 @@ const newTarget = ({ toKind, toName = '' }: ProposedRelation): NonNullable<Propo
   kind: toKind ?? 'org',
   name: toName,
 })
+
+/** Only people work somewhere or report to somebody. */
+const newSource = (relation?: ProposedRelation): ProposalChange['entity'] =>
+  relation?.fromId.startsWith('name:') && ['works_at', 'reports_to'].includes(relation.type)
+    ? { kind: 'person', name: relation.fromId.slice('name:'.length) }
+    : undefined
 
 /** "Which one?" answered with "somebody new" makes a contact, though others have the name. Returns the ids by change. */
 export async function createNamesakes(

@@ -46,7 +46,10 @@ export function withEdits(
 ): ProposalChange {
   if (action !== 'edit') return change
   const item = editedItem && change.item ? withOwnValue(editedItem, change.item, change.evidence) : editedItem
-  return { ...change, item: item ?? change.item, relation: editedRelation ?? change.relation }
+  // whom it is about may have been created since the page was shown
+  const fromId = change.relation?.fromId ?? editedRelation?.fromId
+  const relation = editedRelation && fromId ? { ...editedRelation, fromId } : change.relation
+  return { ...change, item: item ?? change.item, relation }
 }
 
 /** The page lets the user edit the sentence only. */

@@ -341,6 +341,19 @@ test('a change that waits under a bare name follows the organisation that anothe
   ])
 })
 
+test.each(['accept', 'edit'] as const)(
+  'who works at a new company is a new contact, too: %s',
+  async action => {
+    const { db, hold, pending, decide } = await scripted()
+    const job = { from: 'Tomas Weiss', to: 'Copper Ferry', type: 'works_at' }
+    await hold('m', 1, ['Me', 'I met Tomas Weiss, he buys for Copper Ferry', 'relations', job])
+    const editedRelation = { ...pending()[0]!.relation!, label: 'buys for' }
+    await decide('create_relation', { action, ...(action === 'edit' && { editedRelation }) })
+    expect(db.column('SELECT from_id FROM relations')).toEqual(['person:tomas-weiss'])
+    expect(db.column('SELECT id FROM entity_index')).toContain('person:tomas-weiss')
+  },
+)
+
 test('a proposal names the day that a meeting had for the user', () => {
   vi.stubEnv('TZ', 'America/New_York')
   onTestFinished(() => void vi.unstubAllEnvs())
