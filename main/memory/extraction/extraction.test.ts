@@ -104,6 +104,32 @@ test.each([
 })
 
 test.each([
+  [[], 'person:jonas-kiefer price 500 euros'],
+  [['Kiefer'], 'org:kiefer-druck price 500 euros'],
+])(
+  'what "Kiefer" asks for is the price of a firm where the reply lists it: %j',
+  async (organizations, price) => {
+    const { ctx, replies, saveMeeting, runJobs, items } = await scripted()
+    await ctx.identity.applyOps([
+      { op: 'upsertEntity', kind: 'org', name: 'Kiefer Druck' },
+      { op: 'upsertEntity', kind: 'person', name: 'Jonas Kiefer' },
+    ])
+    const quote = 'Kiefer prints the brochures for 500 euros'
+    const [, entry] = fact('Kiefer', 'price', '500 euros')
+    replies.set('m', JSON.stringify({ items: [{ ...entry, evidence: [{ u: 1, quote }] }], organizations }))
+    saveMeeting({
+      id: 'm',
+      lines: [
+        ['Me', quote],
+        ['Jonas Kiefer', 'Good'],
+      ],
+    })
+    await runJobs()
+    expect(items()).toEqual([price])
+  },
+)
+
+test.each([
   ['Petra de Vries', 'adidas'],
   ['Łukasz Nowak', 'The Body Shop'],
   ['Mohammed bin Salman', 'Marks and Spencer'],

@@ -65,7 +65,8 @@ export function resolveMention(
     expected === 'person' || withoutTitle(name) !== name ? undefined : organisationCalled(run.db, name)
   const people = peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' })
   // many companies are called by the name of a family
-  const isCompany = organisation && (expected === 'org' || people.length === 0)
+  const isOrg = expected === 'org' || run.kinds.get(key) === 'org'
+  const isCompany = organisation && (isOrg || people.length === 0)
   return (
     fromRoster(run, key, said) ??
     oneOf(run, name, namesakes, true) ??
