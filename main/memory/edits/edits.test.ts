@@ -166,7 +166,7 @@ test.each([
 
 test.each([
   ['The launch moves to June 12', '2026-06-12', 'The launch moves to June 14.', '2026-06-14'],
-  ['Launch on 12 June', '2026-06-12', 'Launch in summer', null],
+  ['Launch on 12 June', '2026-06-12', 'Launch in summer', '2026-06-12'],
   ['Launch on June 12', '2026-06-12', 'The big launch is on June 12th', '2026-06-12'],
   ['Pay by December 30', '2026-12-30', 'Pay by January 5', '2027-01-05'],
   ['Zahlung bis 12. Juni', '2026-06-12', 'Zahlung bis 3. Juli 2027', '2027-07-03'],
@@ -174,6 +174,7 @@ test.each([
   ['Send it by Friday', '2026-03-13', 'Send it by Monday', '2026-03-16'],
   ['Send it by Friday', '2026-03-13', 'Send it by Wednesday', '2026-03-11'],
   ['金曜日までに送る', '2026-03-13', '木曜日までに送る', '2026-03-12'],
+  ['来週の金曜日までに送る', '2026-03-20', '来週の木曜日までに送る', '2026-03-19'],
   ['Send it by Friday', '2026-03-13', 'Send it to Bo by Friday', '2026-03-13'],
   ['Send it by Friday', '2026-03-13', 'Send it by March 20', '2026-03-20'],
   ['Send it by March 13', '2026-03-13', 'Send it by Monday', '2026-03-16'],

@@ -29,7 +29,7 @@ const AHEAD = Array.from({ length: 15 }, (_, days) => {
 
 /**
  * The date of a statement after its rewording: "until June 14" where "until June 12" stood, or "by Monday" for "by
- * Friday". Null when the new words give none. A date that the old words didn't give stays.
+ * Friday". It stays where the new words give none, or the old ones didn't give it.
  */
 export function dateAfterRewording({ statement, date, observedAt }: Dated, reworded: string): string | null {
   const day = date && /^\d{4}-\d\d-\d\d$/.test(date) ? new Date(date) : null
@@ -68,12 +68,12 @@ export function dateAfterRewording({ statement, date, observedAt }: Dated, rewor
     nearest(week.filter(time => new Date(time).getUTCDay() === weekday && time > said)) ??
     nearest(AHEAD.flatMap((names, days) => (names.test(reworded) ? said + days * DAY_MS : []))) ??
     nearest(isGiven ? timesOf(written[0]) : []) ??
-    null
+    date!
   )
 }
 
 function weekdaysIn(text: string): number[] {
-  const words = text.toLowerCase().match(/[日月火水木金土]曜日|[\p{L}-]+/gu) ?? []
+  const words = text.toLowerCase().match(/[日月火水木金土]曜日|[\p{Script=Latin}\p{M}-]+/gu) ?? []
   return words.flatMap(word => {
     const weekday = WEEKDAYS.findIndex(names => names.includes(word))
     return weekday < 0 ? [] : weekday
