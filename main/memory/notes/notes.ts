@@ -5,6 +5,7 @@ import type { EntityNote } from '../../../common/memory/records.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { queueItemEmbedding } from '../context/queue-work.ts'
+import { automatically } from '../db/automatic.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
@@ -16,6 +17,7 @@ import {
   softDeleteNote,
   updateNoteRow,
 } from '../rows/notes.ts'
+import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { proposeFromNote } from './note-extraction.ts'
 
 /** Saves a note about a contact and proposes what it states. The note is kept even when the model fails. */
@@ -63,7 +65,9 @@ export function noteWritten(
     ctx.jobs.enqueue('note-suggest', `note-suggest:${noteId}`, { noteId }, 55, 10_000, { debounce: true })
   }
   queueItemEmbedding(ctx)
-  ctx.emitChanged(entityIds)
+  // it is saved at each pause in writing, and the summary is to follow the whole note
+  automatically(() => ctx.emitChanged(entityIds))
+  for (const id of entityIds) if (id) queueEntitySummary(ctx, id, 15, 180_000, { debounce: true })
   ctx.onLocalChange()
 }
 

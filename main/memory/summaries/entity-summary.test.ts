@@ -7,6 +7,7 @@ import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.
 import { deleteRelation, endRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
+import { noteSave } from '../notes/save-note.ts'
 import { entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
 import { nameAliasKey } from '../prompts/self-references.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
@@ -106,6 +107,18 @@ test('a burst of edits gives one new summary, and the old one stays while it onl
   expect([complete.mock.calls.length, summary()?.includes('Bergen')]).toEqual([0, true])
   await runJobs()
   expect([complete.mock.calls.length, summary()?.includes('Ann cooks')]).toEqual([1, true])
+})
+
+test('a note is saved at each pause in writing, and gives one new summary at its end', async () => {
+  const { ctx, summary, complete, runJobs } = await withSummaries()
+  const summarised = () => complete.mock.calls.filter(([{ user }]) => user.includes('Bergen')).length
+  for (const markdown of ['Ann', 'Ann was', 'Ann was here']) {
+    noteSave(ctx, { id: 'note', markdown })
+    await runJobs(60_000)
+    expect([summarised(), summary()]).toEqual([0, expect.stringContaining('Vegan')])
+  }
+  await runJobs(120_000)
+  expect([summarised(), summary()]).toEqual([1, expect.stringContaining('Ann was here')])
 })
 
 test('what is added leaves the summary in place, also when it displaces something older', async () => {
