@@ -136,11 +136,13 @@ test('what is added leaves the summary in place, also when it displaces somethin
 })
 
 test('a summary of an earlier version is kept while the facts behind it are the same', async () => {
-  const { ctx, complete, runJobs } = await withSummaries()
+  const { ctx, summary, complete, runJobs } = await withSummaries()
   const owner = ownerIdentity(ctx)
   const facts = entitySummaryFacts(ctx.db, ANN, ctx.names(), owner)
   const inputs = [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n')
   ctx.db.run('UPDATE entity_summaries SET inputs_hash = ? WHERE entity_id = ?', hash64(inputs), ANN)
+  ctx.emitChanged([ANN])
+  expect(summary()).toBeTruthy()
   queueEntitySummary(ctx, ANN, 70)
   await runJobs()
   expect(complete).not.toHaveBeenCalled()

@@ -47,7 +47,7 @@ export function renewSummaries(ctx: MemoryContext, entityIds: Iterable<string>):
     const facts = entitySummaryFacts(db, id, ctx.names(), owner)
     const inputs = hashInputs(entity, facts, owner)
     const stored = storedInputs(db, id)
-    if (stored === inputs) continue
+    if ([inputs, formerInputs(facts, owner)].includes(stored ?? '')) continue
     const known = hashInputs(entity, entitySummaryFacts(db, id, ctx.names(), owner, 2), owner)
     if (facts.length === 0 || stored?.split(' ').some(input => !known.includes(input))) dropSummary(db, id)
     if (facts.length > 0 && (stored || entity.kind !== 'project'))
