@@ -135,12 +135,17 @@ test('what is added leaves the summary in place, also when it displaces somethin
   expect(summary()).toMatch(/sails.*nuts/s)
 })
 
-test('a summary of an earlier version is kept while the facts behind it are the same', async () => {
-  const { ctx, summary, complete, runJobs } = await withSummaries()
+/** As an earlier version stored it. */
+function writtenEarlier(ctx: MemoryContext): void {
   const owner = ownerIdentity(ctx)
   const facts = entitySummaryFacts(ctx.db, ANN, ctx.names(), owner)
   const inputs = [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n')
   ctx.db.run('UPDATE entity_summaries SET inputs_hash = ? WHERE entity_id = ?', hash64(inputs), ANN)
+}
+
+test('a summary of an earlier version is kept while the facts behind it are the same', async () => {
+  const { ctx, summary, complete, runJobs } = await withSummaries()
+  writtenEarlier(ctx)
   ctx.emitChanged([ANN])
   expect(summary()).toBeTruthy()
   queueEntitySummary(ctx, ANN, 70)
@@ -187,12 +192,24 @@ test('what a corrected line no longer tells leaves the summary, whoever else it 
   expect(summaries()).toEqual([])
 })
 
+function rename(ctx: MemoryContext, entity: string, name: string): void {
+  const { store } = ctx.identity
+  const entities = { ...store.entities, [entity]: { ...store.entities[entity]!, name } }
+  const op = { op: 'renameEntity', entity, name } as const
+  vaultBridge(ctx as never).identityChanged({ ...store, entities }, [op])
+}
+
+test('a summary of an earlier version goes when its contact gets another name', async () => {
+  const { ctx, summary } = await withSummaries()
+  ctx.db.run('DELETE FROM relations')
+  writtenEarlier(ctx)
+  rename(ctx, ANN, 'Hanna')
+  expect(summary()).toBeUndefined()
+})
+
 test('a new name of a contact reaches every summary that speaks of them', async () => {
   const { ctx, summary, runJobs } = await withSummaries()
-  const rename = { op: 'renameEntity', entity: 'org:acme', name: 'Brix' } as const
-  const { store } = ctx.identity
-  const entities = { ...store.entities, 'org:acme': { ...store.entities['org:acme']!, name: 'Brix' } }
-  vaultBridge(ctx as never).identityChanged({ ...store, entities }, [rename])
+  rename(ctx, 'org:acme', 'Brix')
   expect(summary()).toBeUndefined()
   await runJobs()
   expect(summary()).toMatch(/Brix/)

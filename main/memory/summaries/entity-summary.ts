@@ -60,6 +60,11 @@ export function summariesNaming(db: MemoryDb, name: string): string[] {
   return db.column('SELECT entity_id FROM entity_summaries WHERE instr(text, ?)', name)
 }
 
+/** An earlier version didn't store for which name a summary was written. */
+export function outdateSummary(db: MemoryDb, entityId: string): void {
+  db.run(`UPDATE entity_summaries SET inputs_hash = 'renamed' WHERE entity_id = ?`, entityId)
+}
+
 /** One hash for each thing that a summary is written from. */
 function hashInputs({ name }: EntityRow, facts: readonly string[], owner: OwnerIdentity | null): string {
   return [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), name, ...facts].map(hash64).join(' ')
