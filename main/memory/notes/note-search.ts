@@ -40,7 +40,7 @@ export async function notesSearch(
 }
 
 function documentsOf(note: ParsedNote): Document[] {
-  const texts = () => [noteMarkdownToPlainText(note.markdown), note.displayTitle]
+  const texts = () => [noteMarkdownToPlainText(note.shown), note.displayTitle]
   const found = documents.get(note) ?? buildBm25Index(texts().map(text => ({ id: note.id, text }))).docs
   documents.set(note, found)
   return found

@@ -102,7 +102,7 @@ test('links lead back, and tasks are listed and ticked', async () => {
   expect(noteSetTask(ctx, { noteId: id, line: 1, done: true }).markdown).toBe(markdown.replace('[ ]', '[x]'))
 })
 
-test('a linked meeting and a mentioned contact have their present names in the list and in tasks', async () => {
+test('a linked meeting and a mentioned contact have their present names in the list, tasks and search', async () => {
   const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
   const [person] = Object.values(
     (await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ann Berg' }])).entities,
@@ -118,6 +118,8 @@ test('a linked meeting and a mentioned contact have their present names in the l
   expect(note).toMatchObject({ preview: expect.stringMatching(/^See The pier \[2\] /) })
   expect(await notesTasks(ctx)).toMatchObject([{ text: 'Ask Ann Bergmann of The pier [2]' }])
   expect(noteGet(ctx, id).markdown).toBe(markdown)
+  const found = await Promise.all(['Bergmann', 'pier', 'Jonas'].map(query => notesSearch(ctx, { query })))
+  expect(found.map(notes => notes.length)).toEqual([1, 1, 0])
 })
 
 test('a dismissed title or task is not suggested again in other words', async () => {

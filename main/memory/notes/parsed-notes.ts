@@ -88,6 +88,8 @@ function parse(db: MemoryDb, id: string, title: string | null, markdown: string)
     id,
     title,
     markdown,
+    /** With present names, as the editor shows it. */
+    shown,
     names: presentNames(db, links),
     displayTitle: noteDisplayTitle({ title, markdown: shown }),
     preview: notePreview({ title, markdown: shown }),
