@@ -5,6 +5,8 @@ import { cosineSimilarity } from '../../../common/speakers/speaker-continuity.ts
 
 const MAX_VECTORS = 6
 const DUPLICATE_SIMILARITY = 0.97
+/** Of the very same sound. */
+const SAME_SOUND = 0.9999
 
 export interface Voiceprint {
   /** What it was first enrolled under. */
@@ -56,6 +58,7 @@ function mergeVoiceVectors(existing: number[][], incoming: number[][]): number[]
   return kept.slice(0, MAX_VECTORS)
 }
 
+/** The sound leaves the voices of others: whoever was named by mistake is corrected. */
 export function withEnrolled(
   voices: Voiceprint[],
   { name, vectors, entityId }: Pick<Voiceprint, 'name' | 'vectors' | 'entityId'>,
@@ -72,7 +75,14 @@ export function withEnrolled(
     vectors: mergeVoiceVectors(known?.vectors ?? [], vectors),
     updatedAt: now,
   }
-  return known ? voices.map(voice => (voice === known ? enrolled : voice)) : [...voices, enrolled]
+  const isEnrolled = (vector: number[]) => vectors.some(other => cosineSimilarity(vector, other) > SAME_SOUND)
+  const others = voices.flatMap(voice => {
+    if (voice === known) return enrolled
+    if (!voice.vectors.some(isEnrolled)) return voice
+    const left = voice.vectors.filter(vector => !isEnrolled(vector))
+    return left.length > 0 ? { ...voice, vectors: left } : []
+  })
+  return known ? others : [...others, enrolled]
 }
 
 export type VoiceBinding = { entityId: string; displayName: string } | null

@@ -60,6 +60,37 @@ test('two people of one name have a voice each, also after one was renamed', asy
   expect(await voices()).toEqual([['person:anna', axis(0)]])
 })
 
+test.each([
+  [
+    'named by mistake',
+    [
+      ['Otto', 0],
+      ['Ines', 0],
+    ],
+    [['Ines', 0]],
+  ],
+  [
+    'swapped',
+    [
+      ['Ines', 1],
+      ['Otto', 0],
+      ['Ines', 0],
+      ['Otto', 1],
+    ],
+    [
+      ['Ines', 0],
+      ['Otto', 1],
+    ],
+  ],
+] as const)('a voice that was %s and corrected is only theirs whose it is', async (_, named, kept) => {
+  const ada = signIn('ada')
+  for (const [name, n] of named) await store.enroll(ada, name, [axis(n)])
+  const voices = await store.bindEntities(ada, () => null)
+  expect(voices.map(({ name, vectors }) => [name, ...vectors]).sort()).toEqual(
+    kept.map(([name, n]) => [name, axis(n)]),
+  )
+})
+
 test('the first account takes the shared file; the next sees none of it, nor a late enrolment', async () => {
   writeFileSync(
     join(folder, 'tavrine-voiceprints.json'),
