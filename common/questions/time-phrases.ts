@@ -346,7 +346,9 @@ const forms: Form[] = [
     recurs: true,
   },
   {
-    pattern: /(?<![\d月])(\d{1,2})日(?=[のに]|から|以[降来])|\b(?:on|since) the (\d{1,2})(?:st|nd|rd|th)\b/,
+    pattern: new RegExp(
+      String.raw`(?<![\d月])(\d{1,2})日(?=[のに]|から|以[降来])|\b(?:on|since) the (\d{1,2})(?:st|nd|rd|th)\b(?!\s+(?:of\s+)?(?:${MONTH})\b)`,
+    ),
     span: ([, japanese, english], now) => lastDayNumbered(Number(japanese ?? english), now),
     soft: true,
     recurs: true,
