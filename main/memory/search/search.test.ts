@@ -328,10 +328,15 @@ test.each([
   ['What came of the "Harbour Review"?', 'flights'],
   ['What came of R&D?', 'samples'],
   ['R&Dはどうなりましたか？', 'samples'],
+  ['What does Brightline charge?', 'rates'],
 ])('"%s" is answered in other words', async (query, found) => {
   const { ctx, saveMeeting, runJobs } = await openTestMemory()
-  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Priya Nair' }])
+  await ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'person', name: 'Priya Nair' },
+    { op: 'upsertEntity', kind: 'org', name: 'Brightline GmbH' },
+  ])
   const titles = new Map([
+    ['rates', 'Call with Brightline'],
     ['flights', 'Harbour review'],
     ['samples', 'R&D'],
   ])
@@ -342,6 +347,7 @@ test.each([
     priya: 'Priya Nair is our new head of finance, and goes to Leipzig.',
     flights: 'The flights are booked.',
     samples: 'The samples arrive on Friday.',
+    rates: 'It is ninety euros an hour.',
     know: 'Do you know where the others move their boxes?',
   }))
     saveMeeting({ id, title: titles.get(id) ?? 'Weekly', lines: [['Anna Berg', line]] })

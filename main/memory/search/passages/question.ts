@@ -1,3 +1,4 @@
+import { spokenCompany } from '../../../../common/identity/name-key.ts'
 import type { QueryEntity, QueryIntent, SearchRequest, TimeRange } from '../../../../common/memory/search.ts'
 import { type ParsedTime, parseTimePhrase, widenRange } from '../../../../common/questions/time-phrases.ts'
 import { distinctValues } from '../../../../common/values.ts'
@@ -54,7 +55,11 @@ export function readQuestion({ db, names }: SearchDeps, request: SearchRequest):
     entities,
     [...new Set([...entityIds, ...projectIds])].filter(id => !namedIds.includes(id)),
   )
-  const entityNames = [...entities.map(({ name }) => name), ...[...entityIds].map(id => names.name(id))]
+  const entityNames = [
+    ...entities.map(({ name }) => name),
+    ...[...entityIds].map(id => names.name(id)),
+    // "Norvale" for Norvale Ltd stays a word: it may stand in a title alone
+  ].filter(name => spokenCompany(name) === name || text.includes(name))
   const content = contentTerms(text, entityNames, [time.matched ?? ''])
   return {
     text,
