@@ -8,6 +8,7 @@ import type {
   SearchResult,
 } from '../../../common/memory/search.ts'
 import { parseTimePhrase } from '../../../common/questions/time-phrases.ts'
+import { IN_WORD } from '../../../common/scripts.ts'
 import { distinctValues, escapeRegExp } from '../../../common/values.ts'
 import { lastTurns } from '../../identity/home-chat/conversation.ts'
 import type { ReadContext } from '../context/context.ts'
@@ -101,9 +102,7 @@ export function ambiguityNote({ name, candidates }: QueryEntity): string {
 
 /** The same question about somebody else of that name. */
 export function swapQuestionName(question: string, name: string, otherName: string): string {
-  const found = new RegExp(String.raw`(?<![\p{L}\p{N}])${escapeRegExp(name)}(?![\p{L}\p{N}])`, 'iu').exec(
-    question,
-  )
+  const found = new RegExp(`(?<!${IN_WORD})${escapeRegExp(name)}(?!${IN_WORD})`, 'iu').exec(question)
   if (!found || question.slice(found.index).toLowerCase().startsWith(otherName.toLowerCase())) return question
   return question.slice(0, found.index) + otherName + question.slice(found.index + found[0].length)
 }

@@ -155,11 +155,12 @@ test.each([
 })
 
 test.each([
+  ['鈴木さんは何と言いましたか？', '鈴木大輔さんは何と言いましたか？', '鈴木', '鈴木大輔'],
   ['Did kim call Kimberly?', 'Did Kim Ito call Kimberly?'],
   ['Did Kim Ito call?', 'Did Kim Ito call?'],
   ['Did Kimberly call?', 'Did Kimberly call?'],
-])('"%s" asked of Kim Ito', (question, swapped) => {
-  expect(swapQuestionName(question, 'Kim', 'Kim Ito')).toBe(swapped)
+])('"%s" asked of somebody else is "%s"', (question, swapped, name = 'Kim', other = 'Kim Ito') => {
+  expect(swapQuestionName(question, name, other)).toBe(swapped)
 })
 
 test('budgets skip what is too long and keep the lines around a hit', () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTestMemory } from '../../../../tests/support/memory.ts'
+import { learnedItem, openTestMemory } from '../../../../tests/support/memory.ts'
 import { organisationCalled } from '../../rows/entities.ts'
 import { searchDetailed } from '../search.ts'
 import { resolveQueryEntities } from './query-entities.ts'
@@ -23,13 +23,22 @@ await ctx.identity.applyOps([
     '株式会社ヤマト工業',
     'あおぞら㈱',
     'Norvale Ltd',
+    'Nordwind Ltd',
+    'Lena GmbH',
     '株式会社中村',
     '株式会社東芝',
     'Nakamura Inc.',
     'Target Corp',
     '株式会社リード',
   ].map(name => ({ op: 'upsertEntity', kind: 'org', name }) as const),
+  { op: 'upsertEntity', kind: 'project', name: 'Nordwind' },
 ])
+learnedItem(ctx, {
+  subjectId: 'person:田中花子',
+  predicate: 'role',
+  objectText: '営業課長',
+  statement: '営業課長です',
+})
 
 test.each([
   ['中村さんと最後に会ったのはいつですか？', ['中村由美子']],
@@ -41,6 +50,7 @@ test.each([
   ['マリアさんの予定', ['マリア・ロペス']],
   ['今日のさくらさんの予定', ['山本 さくら']],
   ['田中部長はどう思っている？', ['田中太郎', '田中花子']],
+  ['田中課長はどう思っている？', ['田中花子']],
   ['田中花子さんはどう思っている？', ['田中花子']],
   ['When did I last meet Ms. Nakamura?', ['Yumiko Nakamura']],
   ['what does nakamura-san think', ['Yumiko Nakamura']],
@@ -48,6 +58,8 @@ test.each([
   ['ヤマト工業の中村さんは何と？', ['中村由美子', '株式会社ヤマト工業']],
   ['株式会社あおぞらの見積もり', ['あおぞら㈱']],
   ['What does Norvale owe us?', ['Norvale Ltd']],
+  ['What is the price for Nordwind?', ['Nordwind']],
+  ['What did Lena promise?', ['Lena Quist']],
   ['健一さんと佐々木様', ['佐々木 亮', '林健一']],
   ['田中部長と中村氏の1on1', ['中村由美子', '田中太郎', '田中花子']],
   ['ヤマト工業への支払い', ['株式会社ヤマト工業']],

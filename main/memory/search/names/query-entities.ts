@@ -132,7 +132,7 @@ function matchingNames(
   strict?: boolean,
 ): { byKey: Holders; byFirstName: Holders } {
   const question = normalizeNameKey(written)
-  const [byKey, byFirstName]: [Holders, Holders] = [new Map(), new Map()]
+  const [byKey, byFirstName, bySpokenName]: [Holders, Holders, Holders] = [new Map(), new Map(), new Map()]
   const isPerson = (key: string) => addressed.some(({ name }) => normalizeNameKey(name) === key)
   const record = (holders: Holders, key: string, entity: EntityRow, isShort = entity.kind === 'person') => {
     if (!isSearchableKey(key) || countWrittenName(written, question, key, isShort) === 0) return
@@ -156,9 +156,12 @@ function matchingNames(
         ? keys.map(spokenCompany).filter(key => key.length > 2 || (question.includes(key) && !isFamily(key)))
         : []
     for (const key of new Set(spoken))
-      if (!keys.includes(key) && !isPerson(key)) record(byKey, key, entity, true)
+      if (!keys.includes(key) && !isPerson(key)) record(bySpokenName, key, entity, true)
     const first = firstWord(entity.name_key)
     if (entity.kind === 'person' && isLatinText(first)) record(byFirstName, first, entity)
   }
+  // "Nordwind" is the project of that name, not its client Nordwind Ltd
+  for (const [key, holders] of bySpokenName)
+    if (!byKey.has(key) && !byFirstName.has(key)) byKey.set(key, holders)
   return { byKey, byFirstName }
 }

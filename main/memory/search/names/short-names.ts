@@ -10,6 +10,7 @@ import { escapeRegExp } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
+import { currentJob } from '../../rows/jobs.ts'
 import { STOP_WORDS } from '../../rules/word-lists.ts'
 import { ROMANISED_HONORIFIC, ROMANISED_HONORIFICS } from './name-variants.ts'
 
@@ -97,7 +98,12 @@ export function addressedPeople(db: MemoryDb, text: string): Array<{ name: strin
       const people = peopleCalled(db, address.replace(written, name)).filter(
         person => !isEnd || [person.name, ...rowAliases(person)].some(known => beginsWith(known, name)),
       )
-      if (people.length > 0) return [{ name, people }]
+      // of two 鈴木, 鈴木部長 is the one whose role is 部長
+      const title = address.replace(written, '').trim()
+      const holders = people.filter(({ id }) =>
+        currentJob(db, id, { skipExcluded: true }).role?.includes(title),
+      )
+      if (people.length > 0) return [{ name, people: holders.length > 0 ? holders : people }]
     }
     return []
   })
