@@ -57,8 +57,8 @@ export function endOfName(knownName: string, shortName: string): 'start' | 'end'
   }
   const restLength = known.length - part.length
   if (!UNSPACED.test(part) || restLength < 1 || restLength > 3) return null
-  // 森 isn't short for 森田健一
-  if (known.startsWith(part) && HAN_END.test(part) && (part.length > 1 || restLength < 3)) return 'start'
+  // 森 is short for 森健一, but for neither 森田 nor 森田健一
+  if (known.startsWith(part) && HAN_END.test(part) && (part.length > 1 || restLength === 2)) return 'start'
   return part.length > 1 && known.endsWith(part) && HAN_END.test(known.slice(0, restLength)) ? 'end' : null
 }
 

@@ -15,6 +15,7 @@ await ctx.identity.applyOps([
     'マリア・ロペス',
     '山田一郎',
     '山本 さくら',
+    '岡田',
   ].map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const),
   ...['Yumiko Nakamura', 'Lena Quist', 'Dean Quist-Meyer'].map(
     name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
@@ -69,6 +70,7 @@ test.each([
   ['鈴木一郎さんは誰？', []],
   ['小林さんと会った？', []],
   ['佐木さんは誰？', []],
+  ['岡さんは誰？', []],
   ['ヤマト運輸の集荷', []],
   ['What is the target of the リードタイム?', []],
   ['中村橋のオフィスと中村屋のカレー', []],
