@@ -14,6 +14,8 @@ export interface ParsedTime {
   meant: TimeRange | null
   /** The phrase is vague ("recently"): its range should favour results, not filter them. */
   soft: boolean
+  /** A day without a year ("on Friday") may as well be the next one. */
+  mayBeNext: boolean
   /** The text asks about the previous meeting, whether or not it has a range. */
   lastTime: boolean
   /** Whole days from the start of the range to now. */
@@ -468,13 +470,25 @@ export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
       range: rangeOf(span),
       meant: rangeOf(form.meant?.(now, match) ?? span),
       soft: form.soft ?? false,
+      mayBeNext: Boolean(
+        form.soft && form.recurs && !isSince(lower, match) && !/last|past|\d{4}|年|year/.test(match[0]),
+      ),
       lastTime,
       ageDays: Math.max(0, Math.round((+now - from) / DAY_MS)),
       matched: match[0],
       month: (!/\d{4}|last|past|since|back/.test(match[0]) && match.groups?.month) || null,
     }
   }
-  return { range: null, meant: null, soft: false, lastTime, ageDays: null, matched: null, month: null }
+  return {
+    range: null,
+    meant: null,
+    soft: false,
+    mayBeNext: false,
+    lastTime,
+    ageDays: null,
+    matched: null,
+    month: null,
+  }
 }
 
 /** Pads both ends by a share of the range's length, at least a day. An open range stays as it is. */

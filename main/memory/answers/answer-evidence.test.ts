@@ -84,6 +84,29 @@ test('last week is the one from Monday to Sunday', async () => {
   expect(['Lisbon', 'retainer', 'boat'].filter(word => prompt.includes(word))).toEqual(['retainer'])
 })
 
+test.each([
+  ["What time is Thursday's call?", ['retainer', 'noon'], false],
+  ['木曜日に何がある？', ['retainer', '展示会'], false],
+  ["Who attended Thursday's call?", ['retainer', 'noon'], false],
+  ['What was said last Thursday?', ['retainer'], true],
+])('"%s" has what was said on that day first, and of the next one', async (question, words, isLimited) => {
+  const { ask, saveMeeting, runJobs } = await openHome()
+  saveMeeting({
+    id: 'm4',
+    date: '2026-03-06T09:00:00Z',
+    lines: [
+      ['Ben', "Thursday's call is at noon."],
+      ['Ben', '木曜日に展示会があります。'],
+    ],
+  })
+  await runJobs()
+  const { prompt } = await ask(question)
+  const places = words.map(word => prompt.indexOf(word))
+  expect(places).toEqual(places.filter(place => place > 0).sort((a, b) => a - b))
+  expect(prompt.includes('noon')).toBe(!isLimited)
+  expect(prompt.includes('Date range searched')).toBe(isLimited)
+})
+
 test('a follow-up still has the meetings of the time that was asked about', async () => {
   const { ask } = await openHome()
   const { prompt } = await ask('Who was there?', 'Summarize my last meeting')

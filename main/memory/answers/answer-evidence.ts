@@ -71,9 +71,12 @@ export async function gatherAnswerEvidence(
   const budget = lastPeriod?.isGeneral ? ANSWER_PASSAGE_BUDGET / 2 : ANSWER_PASSAGE_BUDGET
   const kept = passagesWithinBudget(found, isUnsure ? UNSURE_PASSAGE_BUDGET : budget)
   const ofPeriod = lastPeriod?.isGeneral ? await periodPassages(ctx, lastPeriod.meetings, kept) : []
-  const shown = [...kept, ...ofPeriod]
+  // "What's on Friday?" may mean the next one, of which the meetings of other days tell
+  const mayBeNext = period?.mayBeNext ?? false
+  const others = mayBeNext ? result.passages.filter(({ meetingId }) => !isAsked(meetingId)) : []
+  const shown = [...kept, ...ofPeriod, ...passagesWithinBudget(others, UNSURE_PASSAGE_BUDGET)]
   const foundItems = result.items
-    .filter(({ evidence }) => !asked || evidence.some(({ meetingId }) => isAsked(meetingId)))
+    .filter(({ evidence }) => !asked || mayBeNext || evidence.some(({ meetingId }) => isAsked(meetingId)))
     .slice(0, MOST_ITEMS)
   // whatever is asked: there are more ways to ask for promises than could be told from other questions
   const commitments = pressingCommitments(openCommitments(read))

@@ -15,6 +15,8 @@ interface AskedPeriod {
   range: TimeRange | null
   /** Newest first. */
   meetings: MeetingIndexEntry[]
+  /** The day may be one to come, so it limits nothing. */
+  mayBeNext: boolean
   /** The question asks for nothing in particular, so the meetings themselves are the answer. */
   isGeneral: boolean
 }
@@ -25,7 +27,7 @@ export function askedPeriod(
   meetings: readonly MeetingIndexEntry[],
   now: Date,
 ): AskedPeriod | null {
-  const { range, meant, soft, lastTime, matched } = parseTimePhrase(question, now.toISOString())
+  const { range, meant, soft, mayBeNext, lastTime, matched } = parseTimePhrase(question, now.toISOString())
   const isGeneral = dropGenericVerbs(contentTerms(question, [], [matched ?? ''])).every(term =>
     GENERAL.test(term),
   )
@@ -34,7 +36,7 @@ export function askedPeriod(
     const [asked, around] = [meant, range].map(days => sorted.filter(({ date }) => dateInRange(date, days)))
     // a week that has only begun has little to tell, and who says "three days ago" may have miscounted
     const isLittle = meant?.to === localDay(now) || (soft && asked!.length === 0)
-    return { range: meant, meetings: isLittle ? around! : asked!, isGeneral }
+    return { range: mayBeNext ? null : meant, meetings: isLittle ? around! : asked!, mayBeNext, isGeneral }
   }
-  return lastTime ? { range: null, meetings: sorted.slice(0, 1), isGeneral } : null
+  return lastTime ? { range: null, meetings: sorted.slice(0, 1), mayBeNext, isGeneral } : null
 }

@@ -55,6 +55,8 @@ export function readQuestion({ db, names }: SearchDeps, request: SearchRequest):
     entities,
     [...new Set([...entityIds, ...projectIds])].filter(id => !namedIds.includes(id)),
   )
+  // what is said of "Friday" counts like what is said of a name: it may tell what comes then
+  if (time.mayBeNext) asked.push({ ids: [], names: [time.matched!.replace(/^on (?:the )?/, '')] })
   const entityNames = [
     ...entities.map(({ name }) => name),
     ...[...entityIds].map(id => names.name(id)),
@@ -82,7 +84,7 @@ export function readQuestion({ db, names }: SearchDeps, request: SearchRequest):
     words: contentTerms(text),
     content,
     // "What do we know about Anna?" is about Anna; without a name, the verb is all there is
-    core: entityIds.size ? dropGenericVerbs(content) : coreTerms(content),
+    core: asked.length ? dropGenericVerbs(content) : coreTerms(content),
   }
 }
 
