@@ -151,7 +151,8 @@ const toldBefore = (lines: readonly EvidenceRef[], day: string) =>
 /** What meetings after all these times said of a relation, as one that holds. */
 function heardAgain({ db, names }: Decided, row: RelationRow, times: string[]): EvidenceRef[] {
   return linesOf(db, row).filter(
-    ({ meetingDate, quote }) =>
+    ({ meetingDate, speakerEntityId, quote }) =>
+      (row.type !== 'works_at' || speakerEntityId === row.from_id) &&
       times.every(time => (meetingDate ?? '') > time) && !soundsLikePastJob([quote], names.name(row.to_id)),
   )
 }
