@@ -18,13 +18,17 @@ import {
   updateItemRow,
 } from '../rows/items.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
-import { getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
-import { clearItemTombstones, clearRelationTombstones, tombstoneItemEvidence } from '../rows/tombstones.ts'
+import { deleteRelationRows, getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
+import {
+  clearItemTombstones,
+  clearRelationTombstones,
+  closeLines,
+  tombstoneItemEvidence,
+} from '../rows/tombstones.ts'
 import { readUndo, spendUndo, type UndoRecord } from '../rows/undo-records.ts'
 import { restoreWithdrawnChanges } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { keepReplaced, rewriteItem } from './items.ts'
-import { forgetRelation } from './relations.ts'
 
 type RowUndo = Exclude<UndoRecord, { kind: 'entity_scope' | 'unmerge' }>
 type Changed = Array<string | null | undefined>
@@ -76,7 +80,10 @@ function reverse(ctx: MemoryContext, { kind, payload }: RowUndo): Changed | null
       return entitiesIn(updateItemRow(db, payload.id, { status: payload.status, validTo: null }))
     case 'delete_relation': {
       const row = getRelationRow(db, payload.id)
-      if (row) forgetRelation(db, row)
+      if (row) {
+        closeLines(db, row)
+        deleteRelationRows(db, [row.id])
+      }
       for (const role of payload.roles ?? []) reverse(ctx, role)
       return [row?.from_id, row?.to_id]
     }

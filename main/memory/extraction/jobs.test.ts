@@ -374,6 +374,20 @@ test.each(['by hand', 'from a meeting'])(
   },
 )
 
+test('a job whose acceptance was undone is asked about again when a later meeting tells of it', async () => {
+  const { hold, readAgain, summaries, decide, undoLast } = await follow(OSTRAVA, 'Brix')
+  const brix: Said = ['Daniel Novak', 'I work at Brix', ...works('Daniel Novak', 'Brix')]
+  await hold('one', 1, SALES)
+  await hold('two', 3, brix)
+  await decide('end_relation', { action: 'reject' })
+  await decide('create_relation')
+  await undoLast()
+  await readAgain('two', brix)
+  expect(summaries()).toEqual([])
+  await hold('three', 6, brix)
+  expect(summaries()).toContain('Daniel Novak works at Brix')
+})
+
 test('who had left before others spoke of their job and role has neither', async () => {
   const { ctx, hold, acceptAll, card } = await follow(OSTRAVA)
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Daniel Novak' }])
