@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DAY_MS } from '../../../common/clock.ts'
 import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { deleteRelation, endRelation, setRelation } from '../edits/relations.ts'
@@ -366,11 +367,45 @@ test.each(['by hand', 'from a meeting'])(
     typeRole(memory, 'engineer')
     const relation = { fromId: DANIEL, toName: OSTRAVA, type: 'works_at', role: 'sales manager' } as const
     if (way === 'by hand') await setRelation(ctx, { relation })
-    else await hold('one', 5, SALES)
+    else {
+      memory.clock.ms += 2 * DAY_MS
+      await hold('one', '2026-03-11', SALES)
+    }
     await acceptAll()
     expect(card()).toEqual({ role: 'sales manager', org: OSTRAVA })
     await undoLast()
     expect(card()).toEqual({ role: 'engineer' })
+  },
+)
+
+test('the role that the user entered while a job waited stays when that is accepted', async () => {
+  const memory = await follow()
+  await memory.hold('one', 5, SALES)
+  typeRole(memory, 'managing director')
+  await memory.acceptAll()
+  expect(memory.card()).toEqual({ role: 'managing director', org: OSTRAVA })
+})
+
+test.each([OSTRAVA, 'Brix'])(
+  'of two jobs that the user entered the later one is shown, though %s is spoken of',
+  async firm => {
+    const { ctx, clock, hold, card, employments } = await follow(OSTRAVA, 'Brix')
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Daniel Novak' }])
+    for (const [toId, role] of [
+      ['org:ostrava-acoustics', 'founder'],
+      ['org:brix', 'owner'],
+    ] as const) {
+      await setRelation(ctx, { relation: { fromId: DANIEL, toId, type: 'works_at', role } })
+      clock.ms += 2 * DAY_MS
+    }
+    const before = [card(), employments()]
+    expect(before[0]).toEqual({ role: 'owner', org: 'Brix' })
+    await hold('one', '2026-03-13', [
+      'Daniel Novak',
+      `At ${firm} we count the stock`,
+      ...works('Daniel Novak', firm),
+    ])
+    expect([card(), employments()]).toEqual(before)
   },
 )
 

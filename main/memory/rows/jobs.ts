@@ -208,7 +208,7 @@ function leaveRole(
     heard_at: heard,
     status,
   }: HeardRole) => {
-    if (!source) return isCurrent && status === 'active'
+    if (!source) return isCurrent && status === 'active' && !(toldAt && time > toldAt)
     const times = [time, heard ?? time]
     return (
       times.some(each => wasToldOf(db, job, { toldAt, endedOn }, each)) &&

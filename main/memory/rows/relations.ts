@@ -55,12 +55,14 @@ export const holdsNow = (table = 'relations') =>
  * said before somebody left and came back doesn't count.
  */
 const SINCE = `MIN(COALESCE(relations.valid_to, '9999'), COALESCE(relations.valid_from, (
-   SELECT MIN(m.date) FROM (
+   SELECT MIN(told.date) FROM (
      SELECT COALESCE(MAX(valid_to) || '~', '') AS day FROM relations former
      WHERE former.status = 'ended' AND former.id <> relations.id
      AND former.from_id = relations.from_id AND former.to_id = relations.to_id AND former.type = relations.type
-   ) ended CROSS JOIN evidence e JOIN meetings m ON m.id = e.meeting_id
-   WHERE e.target_type = 'relation' AND e.target_id = relations.id AND m.date > ended.day), relations.created_at))`
+   ) ended CROSS JOIN (
+     SELECT m.date FROM evidence e JOIN meetings m ON m.id = e.meeting_id
+     WHERE e.target_type = 'relation' AND e.target_id = relations.id UNION ALL SELECT relations.created_at
+   ) told WHERE told.date > ended.day), relations.created_at))`
 
 export const knownSince = (db: MemoryDb, { id }: RelationRow) =>
   db.scalar<string>(`SELECT ${SINCE} FROM relations WHERE id = ?`, id)!
