@@ -87,11 +87,12 @@ export function endRelationRow(
   db: MemoryDb,
   before: RelationRow,
   validTo?: string | null,
+  lineIds?: readonly string[],
 ): { row: RelationRow } & Undoable {
   const status = !validTo || isOver(validTo) ? 'ended' : 'active'
   const end = { ...USER_STATED, status, validTo: validTo || today() } as const
   closeLines(db, before)
-  const roles = leaveJob(db, before, { endedOn: end.validTo })
+  const roles = leaveJob(db, before, { endedOn: end.validTo, lineIds })
   const row = updateRelationRow(db, before.id, end)!
   const { undoToken } = insertAudit(db, {
     ...relationAudit(row, 'end_relation'),

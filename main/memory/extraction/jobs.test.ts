@@ -442,20 +442,23 @@ test('who had left before others spoke of their job and role has neither', async
   expect(card()).toEqual({})
 })
 
-test('a role that was heard between two jobs gives way to the one entered with the second', async () => {
-  const { ctx, hold, card } = await follow(OSTRAVA, 'Brix')
-  await hold('one', 2, [
-    'Daniel Novak',
-    'I left',
-    ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-03-01' }),
-  ])
-  await hold('two', 3, ['Daniel Novak', "I'm an engineer", ...fact('Daniel Novak', 'role', 'engineer')])
-  const relation = { fromId: DANIEL, toName: 'Brix', type: 'works_at', role: 'buyer' } as const
-  const { id } = await setRelation(ctx, { relation })
-  expect(card()).toEqual({ role: 'buyer', org: 'Brix' })
-  await endRelation(ctx, { id })
-  expect(card()).toEqual({})
-})
+test.each([1, 3])(
+  'a role that was heard on day %i, around the end of a job, gives way to the one entered with the next',
+  async day => {
+    const { ctx, hold, card } = await follow(OSTRAVA, 'Brix')
+    await hold('one', 2, [
+      'Daniel Novak',
+      'I left',
+      ...works('Daniel Novak', OSTRAVA, { valid_to: '2026-03-01' }),
+    ])
+    await hold('two', day, ['Daniel Novak', "I'm an engineer", ...fact('Daniel Novak', 'role', 'engineer')])
+    const relation = { fromId: DANIEL, toName: 'Brix', type: 'works_at', role: 'buyer' } as const
+    const { id } = await setRelation(ctx, { relation })
+    expect(card()).toEqual({ role: 'buyer', org: 'Brix' })
+    await endRelation(ctx, { id })
+    expect(card()).toEqual({})
+  },
+)
 
 test('a job that never was leaves the role that the user entered', async () => {
   const memory = await follow(OSTRAVA)
@@ -542,4 +545,76 @@ test('who was heard to be back keeps the job when the end before that is accepte
   expect([card()?.org, employments()]).toEqual([OSTRAVA, [job, `, ${OSTRAVA}, 2026-03-02`]])
   await undoLast()
   expect([card(), employments()]).toEqual(before)
+})
+
+const EVA = 'person:eva-dahl'
+const promoted = (who: string): Said => [who, "I'm the director now", ...fact(who, 'role', 'director')]
+
+test.each<[string, (memory: Awaited<ReturnType<typeof follow>>) => Promise<unknown>]>([
+  [
+    'a second job ends',
+    async ({ ctx }) => {
+      const relation = { fromId: DANIEL, toId: 'org:brix', type: 'works_at' } as const
+      await endRelation(ctx, await setRelation(ctx, { relation }))
+    },
+  ],
+  [
+    'the boss, who had an earlier position there, is promoted',
+    async ({ ctx, hold, acceptAll }) => {
+      const job = { fromId: EVA, toId: 'org:ostrava-acoustics', type: 'works_at' } as const
+      await setRelation(ctx, { relation: { ...job, role: 'clerk', validTo: '2024' } })
+      await setRelation(ctx, { relation: { ...job, role: 'team lead' } })
+      await hold('one', '2026-03-13', promoted('Eva Dahl'))
+      await acceptAll()
+    },
+  ],
+  [
+    'somebody else is accepted to report to the boss, who had an earlier position there',
+    async ({ ctx, hold, acceptAll }) => {
+      ctx.settings = { ...ctx.settings, autoApplyLowRisk: false }
+      await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Tor Lie' }])
+      const job = { toId: 'org:ostrava-acoustics', type: 'works_at' } as const
+      await setRelation(ctx, { relation: { ...job, fromId: EVA, validTo: '2024' } })
+      await setRelation(ctx, { relation: { ...job, fromId: 'person:tor-lie' } })
+      const reports = { from: 'Tor Lie', to: 'Eva Dahl', type: 'reports_to' }
+      await hold('one', '2026-03-13', ['Tor Lie', 'Eva Dahl is my boss, too', 'relations', reports])
+      await acceptAll()
+      expect(ctx.db.scalar(`SELECT COUNT(*) FROM relations WHERE type = 'reports_to'`)).toBe(2)
+    },
+  ],
+  [
+    'one of two positions there ends',
+    async ({ ctx }) => {
+      const relation = {
+        fromId: DANIEL,
+        toId: 'org:ostrava-acoustics',
+        type: 'works_at',
+        role: 'trainer',
+      } as const
+      await endRelation(ctx, await setRelation(ctx, { relation }))
+    },
+  ],
+  [
+    'the name of the firm is corrected on the card, before a promotion',
+    async ({ ctx, hold, acceptAll }) => {
+      const org = { op: 'setAttribute', entity: DANIEL, key: 'org', value: 'Brix' } as const
+      applyLegacyMemoryOps(ctx, ctx.identity.store, [org], 'manual')
+      await hold('one', '2026-03-13', promoted('Daniel Novak'))
+      await acceptAll()
+    },
+  ],
+])('who the user said is the boss stays when %s', async (_, change) => {
+  const memory = await follow(OSTRAVA, 'Brix')
+  const { ctx, db, clock } = memory
+  await ctx.identity.applyOps(
+    ['Daniel Novak', 'Eva Dahl'].map(name => ({ op: 'upsertEntity', kind: 'person', name })),
+  )
+  await setRelation(ctx, { relation: { fromId: DANIEL, toId: EVA, type: 'reports_to' } })
+  clock.ms += DAY_MS
+  await setRelation(ctx, { relation: { fromId: DANIEL, toId: 'org:ostrava-acoustics', type: 'works_at' } })
+  clock.ms += 2 * DAY_MS
+  await change(memory)
+  expect(db.all(`SELECT DISTINCT status, valid_to FROM relations WHERE type = 'reports_to'`)).toEqual([
+    { status: 'active', valid_to: null },
+  ])
 })

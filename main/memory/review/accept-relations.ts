@@ -86,7 +86,7 @@ export function acceptCreateRelation(decided: Decided): void {
     evidence.findLast(({ quote }) => role && quote.includes(role))?.meetingDate ?? toldOn(evidence)
   const roles = startJob(db, { ...row, role, valid_to: null }, other, { toldAt, evidence })
   if (endedOn) roles.push(...leaveJob(db, row, { endedOn, toldAt: endToldOn(db, row) }))
-  if (type === 'reports_to') roles.push(...[fromId, toId].flatMap(id => leaveEndedJobs(db, id)))
+  if (type === 'reports_to') roles.push(...[fromId, toId].flatMap(each => leaveEndedJobs(db, each, [id])))
   result.appliedRelationIds.push(id)
   result.touched.add(fromId).add(toId)
   if (!known)
@@ -153,7 +153,8 @@ function heardAgain({ db, names }: Decided, row: RelationRow, times: string[]): 
   return linesOf(db, row).filter(
     ({ meetingDate, speakerEntityId, quote }) =>
       (row.type !== 'works_at' || speakerEntityId === row.from_id) &&
-      times.every(time => (meetingDate ?? '') > time) && !soundsLikePastJob([quote], names.name(row.to_id)),
+      times.every(time => (meetingDate ?? '') > time) &&
+      !soundsLikePastJob([quote], names.name(row.to_id)),
   )
 }
 

@@ -112,6 +112,8 @@ interface Told {
   /** When a meeting said so: a role that they were heard to have since then, wherever, stays. */
   toldAt?: string
   endedOn: string
+  /** The reporting lines that may go with it, by default all. */
+  lineIds?: readonly string[]
 }
 
 /** Before somebody's job ends: the role and the reporting lines there go with it. Answers what brings them back. */
@@ -124,12 +126,13 @@ export function leaveJob(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] 
   ]
 }
 
-/** What is accepted of a person may have been told before they left. */
-export function leaveEndedJobs(db: MemoryDb, personId: string): JobUndo[] {
+/** What is accepted of a person, a role or these reporting lines, may have been told before they left. */
+export function leaveEndedJobs(db: MemoryDb, personId: string, lineIds: readonly string[] = []): JobUndo[] {
   const ended = `SELECT * FROM relations WHERE from_id = ? AND type = 'works_at' AND valid_to IS NOT NULL`
-  return db
-    .all<RelationRow>(ended, personId)
-    .flatMap(job => leaveJob(db, job, { endedOn: job.valid_to!, toldAt: endToldOn(db, job) }))
+  return db.all<RelationRow>(ended, personId).flatMap(job => {
+    const toldAt = endToldOn(db, job) ?? `${job.valid_to}~`
+    return leaveJob(db, job, { endedOn: job.valid_to!, toldAt, lineIds })
+  })
 }
 
 /** The first meeting after the end, or the last that announced it. */
@@ -150,13 +153,17 @@ const hasRoleOf = (current: RelationRow | undefined, job: RelationRow) =>
 
 /** Who reports to whom at the employer, or to somebody of whom no employer is known. */
 function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] {
-  const { toldAt = nowIso(), endedOn } = told
+  const { toldAt = nowIso(), endedOn, lineIds } = told
   const { from_id: personId, to_id: employerId } = job
+  const otherThere = `SELECT 1 FROM relations WHERE from_id = ? AND to_id = ? AND type = 'works_at' AND id <> ?
+    AND ${holdsNow()}`
+  if (db.get(otherThere, personId, employerId, job.id)) return []
   const lines = db.all<RelationRow>(
     `SELECT * FROM relations WHERE type = 'reports_to' AND status = 'active' AND valid_to IS NULL AND ? IN (from_id, to_id)`,
     personId,
   )
   const left = lines.filter(line => {
+    if (lineIds && !lineIds.includes(line.id)) return false
     const since = knownSince(db, line)
     const employers = db.column<string>(
       `SELECT to_id FROM relations WHERE from_id = ? AND type = 'works_at' AND status <> 'pending'
@@ -165,8 +172,8 @@ function leaveLines(db: MemoryDb, job: RelationRow, told: Told): JobUndo[] {
       since,
     )
     const wasThere = employers.length > 0 ? employers.includes(employerId) : wasToldOf(db, job, told, since)
-    const heard = heardIn(db, line).at(-1)
-    return wasThere && !(heard && heard > toldAt && heard > `${endedOn}~`)
+    const heard = heardIn(db, line).at(-1) ?? since
+    return wasThere && !(heard > toldAt && heard > `${endedOn}~`)
   })
   const status = isOver(endedOn) ? 'ended' : 'active'
   for (const { id } of left) updateRelationRow(db, id, { status, validTo: endedOn })

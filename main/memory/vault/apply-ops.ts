@@ -289,7 +289,8 @@ function leaveEmployers(run: Run, person: string, except: string | null = null):
     except,
   )
   if (!personId || jobs.length === 0) return
-  for (const job of jobs) endRelationRow(db, job)
+  // where another firm takes their place, perhaps only its name was wrong
+  for (const job of jobs) endRelationRow(db, job, null, except ? [] : undefined)
   const organisations = jobs.map(job => job.to_id)
   const line = `${run.names.name(personId)} left ${organisations.map(run.names.name).join(', ')}`
   return { touched: [personId, ...organisations], line }
