@@ -2,6 +2,7 @@
 import type { NoteSuggestionChip } from '../../../../common/memory/notes.ts'
 import { parseJson } from '../../../../common/values.ts'
 import type { MemoryContext } from '../../context/context.ts'
+import { automatically } from '../../db/automatic.ts'
 import { newId } from '../../db/ids.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { NoteRow, ProposalRow } from '../../db/row-types.ts'
@@ -43,7 +44,8 @@ export function decideNoteSuggestion(ctx: MemoryContext, { noteId, chipId, accep
     nowIso(),
     row?.id,
   )
-  ctx.emitChanged([row?.entity_id])
+  // the note is still being written
+  automatically(() => ctx.emitChanged([row?.entity_id]))
   ctx.onLocalChange()
 }
 
