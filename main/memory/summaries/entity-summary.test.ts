@@ -7,11 +7,12 @@ import { createItem, deleteItem, retractItem, updateItem } from '../edits/items.
 import { deleteRelation, endRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { deleteNote, submitNote } from '../notes/notes.ts'
-import { noteSave } from '../notes/save-note.ts'
+import { noteSave, noteSuggestionDecide } from '../notes/save-note.ts'
+import { replaceSuggestions } from '../notes/suggestions/stored-chips.ts'
 import { entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
 import { nameAliasKey } from '../prompts/self-references.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
-import { insertNote } from '../rows/notes.ts'
+import { getNoteRow, insertNote } from '../rows/notes.ts'
 import { vaultBridge } from '../service/vault-bridge.ts'
 import { entityPage } from '../views/entity-page.ts'
 import { ownerIdentity, queueEntitySummary } from './entity-summary.ts'
@@ -119,6 +120,12 @@ test('a note is saved at each pause in writing, and gives one new summary at its
   }
   await runJobs(120_000)
   expect([summarised(), summary()]).toEqual([1, expect.stringContaining('Ann was here')])
+
+  noteSave(ctx, { id: 'note', markdown: 'Ann left' })
+  const chip = { id: 'chip', kind: 'title', label: 'Ann', status: 'pending' } as never
+  replaceSuggestions(ctx.db, getNoteRow(ctx.db, 'note')!, [chip])
+  noteSuggestionDecide(ctx, { noteId: 'note', chipId: 'chip', accept: false })
+  expect(summary()).toContain('Ann was here')
 })
 
 test('what is added leaves the summary in place, also when it displaces something older', async () => {
@@ -199,11 +206,19 @@ function rename(ctx: MemoryContext, entity: string, name: string): void {
   vaultBridge(ctx as never).identityChanged({ ...store, entities }, [op])
 }
 
-test('a summary of an earlier version goes when its contact gets another name', async () => {
+async function acceptRenaming(ctx: MemoryContext, entity: string, name: string): Promise<void> {
+  await ctx.identity.applyOps([{ op: 'renameEntity', entity, name }])
+  ctx.emitChanged([entity])
+}
+
+test.each([
+  ['on its page', rename],
+  ['in review', acceptRenaming],
+])('a summary of an earlier version goes when its contact gets another name %s', async (_, change) => {
   const { ctx, summary } = await withSummaries()
   ctx.db.run('DELETE FROM relations')
   writtenEarlier(ctx)
-  rename(ctx, ANN, 'Hanna')
+  await change(ctx, ANN, 'Hanna')
   expect(summary()).toBeUndefined()
 })
 
