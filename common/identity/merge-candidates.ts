@@ -168,7 +168,7 @@ function japaneseFamilyNames({ words }: KnownName): string[] {
   if (first !== words) return [first]
   return [1, 2, 3]
     .map(rest => words.slice(0, -rest))
-    .filter(name => name && name.length <= 3 && endOfName(words, name) === 'start')
+    .filter(name => name && endOfName(words, name) === 'start')
 }
 
 /** Two, if a Japanese name is written with a space: it is compared with 田中 and with 田中太郎. */
