@@ -16,6 +16,7 @@ await ctx.identity.applyOps([
     '山田一郎',
     '山本 さくら',
     '岡田',
+    '林田光',
   ].map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const),
   ...['Yumiko Nakamura', 'Lena Quist', 'Dean Quist-Meyer'].map(
     name => ({ op: 'upsertEntity', kind: 'person', name }) as const,
@@ -34,12 +35,11 @@ await ctx.identity.applyOps([
   ].map(name => ({ op: 'upsertEntity', kind: 'org', name }) as const),
   { op: 'upsertEntity', kind: 'project', name: 'Nordwind' },
 ])
-learnedItem(ctx, {
-  subjectId: 'person:田中花子',
-  predicate: 'role',
-  objectText: '営業課長',
-  statement: '営業課長です',
-})
+for (const [name, role] of [
+  ['田中花子', '営業課長'],
+  ['田中太郎', '課長代理'],
+])
+  learnedItem(ctx, { subjectId: `person:${name}`, predicate: 'role', objectText: role, statement: role! })
 
 test.each([
   ['中村さんと最後に会ったのはいつですか？', ['中村由美子']],

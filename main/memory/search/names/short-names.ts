@@ -98,10 +98,11 @@ export function addressedPeople(db: MemoryDb, text: string): Array<{ name: strin
       const people = peopleCalled(db, address.replace(written, name)).filter(
         person => !isEnd || [person.name, ...rowAliases(person)].some(known => beginsWith(known, name)),
       )
-      // of two 鈴木, 鈴木部長 is the one whose role is 部長
-      const title = address.replace(written, '').trim()
+      // of two 鈴木, 鈴木部長 is the one whose role is 営業部長 or 部長兼工場長, and not 副部長 or 部長代理
+      const called = escapeRegExp(address.replace(written, '').trim())
+      const title = new RegExp(String.raw`(?<!副)${called}(?![^\P{L}兼])`, 'u')
       const holders = people.filter(({ id }) =>
-        currentJob(db, id, { skipExcluded: true }).role?.includes(title),
+        title.test(currentJob(db, id, { skipExcluded: true }).role ?? ''),
       )
       if (people.length > 0) return [{ name, people: holders.length > 0 ? holders : people }]
     }
