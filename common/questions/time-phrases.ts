@@ -356,7 +356,7 @@ const forms: Form[] = [
     recurs: true,
   },
   {
-    pattern: /([日月火水木金土])曜日?/,
+    pattern: /(?:前の)?([日月火水木金土])曜日?/,
     span: (match, now) => lastWeekday(weekdayOf(match[1]!), now),
     soft: true,
     recurs: true,
@@ -471,7 +471,7 @@ export function parseTimePhrase(text: string, nowIso: string): ParsedTime {
       meant: rangeOf(form.meant?.(now, match) ?? span),
       soft: form.soft ?? false,
       mayBeNext: Boolean(
-        form.soft && form.recurs && !isSince(lower, match) && !/last|past|\d{4}|年|year/.test(match[0]),
+        form.soft && form.recurs && !isSince(lower, match) && !/last|past|前|\d{4}|年|year/.test(match[0]),
       ),
       lastTime,
       ageDays: Math.max(0, Math.round((+now - from) / DAY_MS)),

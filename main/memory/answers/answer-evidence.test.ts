@@ -89,6 +89,7 @@ test.each([
   ['木曜日に何がある？', ['retainer', '展示会'], false],
   ["Who attended Thursday's call?", ['retainer', 'noon'], false],
   ['What was said last Thursday?', ['retainer'], true],
+  ['前の木曜日は何を話した？', ['retainer'], true],
 ])('"%s" has what was said on that day first, and of the next one', async (question, words, isLimited) => {
   const { ask, saveMeeting, runJobs } = await openHome()
   saveMeeting({
