@@ -329,6 +329,8 @@ test.each([
   ['What came of R&D?', 'samples'],
   ['R&Dはどうなりましたか？', 'samples'],
   ['What does Brightline charge?', 'rates'],
+  ['What does Brightline GmbH charge?', 'rates'],
+  ['What did Priya say of the samples on Friday?', 'priya'],
 ])('"%s" is answered in other words', async (query, found) => {
   const { ctx, saveMeeting, runJobs } = await openTestMemory()
   await ctx.identity.applyOps([

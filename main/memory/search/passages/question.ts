@@ -1,4 +1,3 @@
-import { spokenCompany } from '../../../../common/identity/name-key.ts'
 import type { QueryEntity, QueryIntent, SearchRequest, TimeRange } from '../../../../common/memory/search.ts'
 import { type ParsedTime, parseTimePhrase, widenRange } from '../../../../common/questions/time-phrases.ts'
 import { distinctValues } from '../../../../common/values.ts'
@@ -55,13 +54,10 @@ export function readQuestion({ db, names }: SearchDeps, request: SearchRequest):
     entities,
     [...new Set([...entityIds, ...projectIds])].filter(id => !namedIds.includes(id)),
   )
-  // what is said of "Friday" counts like what is said of a name: it may tell what comes then
-  if (time.mayBeNext) asked.push({ ids: [], names: [time.matched!.replace(/^on (?:the )?/, '')] })
-  const entityNames = [
-    ...entities.map(({ name }) => name),
-    ...[...entityIds].map(id => names.name(id)),
-    // "Norvale" for Norvale Ltd stays a word: it may stand in a title alone
-  ].filter(name => spokenCompany(name) === name || text.includes(name))
+  // where nothing is named, what is said of "Friday" counts like that: it may tell what comes then
+  if (time.mayBeNext && asked.length === 0)
+    asked.push({ ids: [], names: [time.matched!.replace(/^on (?:the )?/, '')] })
+  const entityNames = [...entities.map(({ name }) => name), ...[...entityIds].map(id => names.name(id))]
   const content = contentTerms(text, entityNames, [time.matched ?? ''])
   return {
     text,
@@ -84,7 +80,7 @@ export function readQuestion({ db, names }: SearchDeps, request: SearchRequest):
     words: contentTerms(text),
     content,
     // "What do we know about Anna?" is about Anna; without a name, the verb is all there is
-    core: asked.length ? dropGenericVerbs(content) : coreTerms(content),
+    core: entityIds.size ? dropGenericVerbs(content) : coreTerms(content),
   }
 }
 

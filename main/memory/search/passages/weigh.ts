@@ -61,6 +61,10 @@ export async function weighPassages(
   const most = Math.max(FEWEST_WEIGHED, 3 * question.limit, lastAnchor + 1)
   const giveWay = timeSlices(db, 10)
   const findTerms = termFinder(question.core)
+  // "Call with Norvale" may be all that names the firm, so there it counts like a word of the question
+  const isTitled = ({ title }: ScopedMeeting) =>
+    question.entityIds.size > 0 && !question.people && isAnyNamed(question.asked, title)
+  const areTitled = Array.from(scope.meetings.values()).some(isTitled)
   const proposals: Array<Proposal & { held: number[] }> = []
   for (const { id, score, signals } of fused.slice(0, most)) {
     await giveWay()
@@ -71,6 +75,7 @@ export async function weighPassages(
     const speakerIds = question.entityIds.size > 0 ? segmentSpeakerIds(db, segment.rid) : []
     const weight = passageWeight(question, scope, meeting, speakerIds, signals)
     const held = findTerms(`${meeting.title}\n${segment.text}`)
+    if (areTitled) held.push(Number(isTitled(meeting)))
     proposals.push({ segment, meeting, signals, score: score * weight, held })
   }
 
@@ -106,7 +111,7 @@ function fitOf(
   if (signals.includes('phrase') || supported.has(segment.rid)) return 'sure'
   const isLinked =
     signals.some(signal => signal === 'entity' || signal === 'speaker' || signal === 'project') ||
-    (asked.length > 0 && isAnyNamed(asked, segment.text))
+    (asked.length > 0 && isAnyNamed(asked, `${meeting.title}\n${segment.text}`))
   if (core.length === 0) {
     const byWordsAlone = signals.includes('bm25') && entityIds.size === 0
     return isLinked || byWordsAlone || signals.includes('item') ? 'sure' : 'unsure'
