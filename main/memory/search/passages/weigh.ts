@@ -62,8 +62,8 @@ export async function weighPassages(
   const giveWay = timeSlices(db, 10)
   const findTerms = termFinder(question.core)
   // "Call with Norvale" may be all that names the firm, so there it counts like a word of the question
-  const isTitled = ({ title }: ScopedMeeting) =>
-    question.entityIds.size > 0 && !question.people && isAnyNamed(question.asked, title)
+  const firms = question.asked.filter(({ ids }) => ids.some(id => id.startsWith('org:')))
+  const isTitled = ({ title }: ScopedMeeting) => firms.length > 0 && isAnyNamed(firms, title)
   const areTitled = Array.from(scope.meetings.values()).some(isTitled)
   const proposals: Array<Proposal & { held: number[] }> = []
   for (const { id, score, signals } of fused.slice(0, most)) {
