@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { DAY_MS } from '../../../common/clock.ts'
 import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import type { MemoryContext } from '../context/context.ts'
 import { deleteRelation, endRelation, setRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
 import { submitNote } from '../notes/notes.ts'
@@ -550,6 +551,11 @@ test('who was heard to be back keeps the job when the end before that is accepte
 const EVA = 'person:eva-dahl'
 const promoted = (who: string): Said => [who, "I'm the director now", ...fact(who, 'role', 'director')]
 
+const correctFirm = (ctx: MemoryContext) => {
+  const org = { op: 'setAttribute', entity: DANIEL, key: 'org', value: 'Brix' } as const
+  applyLegacyMemoryOps(ctx, ctx.identity.store, [org], 'manual')
+}
+
 test.each<[string, (memory: Awaited<ReturnType<typeof follow>>) => Promise<unknown>]>([
   [
     'a second job ends',
@@ -597,8 +603,8 @@ test.each<[string, (memory: Awaited<ReturnType<typeof follow>>) => Promise<unkno
   [
     'the name of the firm is corrected on the card, before a promotion',
     async ({ ctx, hold, acceptAll }) => {
-      const org = { op: 'setAttribute', entity: DANIEL, key: 'org', value: 'Brix' } as const
-      applyLegacyMemoryOps(ctx, ctx.identity.store, [org], 'manual')
+      ctx.settings = { ...ctx.settings, autoApplyLowRisk: false }
+      correctFirm(ctx)
       await hold('one', '2026-03-13', promoted('Daniel Novak'))
       await acceptAll()
     },
@@ -617,4 +623,20 @@ test.each<[string, (memory: Awaited<ReturnType<typeof follow>>) => Promise<unkno
   expect(db.all(`SELECT DISTINCT status, valid_to FROM relations WHERE type = 'reports_to'`)).toEqual([
     { status: 'active', valid_to: null },
   ])
+})
+
+test('who leaves a firm whose name was corrected leaves the boss there', async () => {
+  const { ctx, db, clock } = await follow(OSTRAVA, 'Brix')
+  await ctx.identity.applyOps(
+    ['Daniel Novak', 'Eva Dahl'].map(name => ({ op: 'upsertEntity', kind: 'person', name })),
+  )
+  await setRelation(ctx, { relation: { fromId: DANIEL, toId: 'org:ostrava-acoustics', type: 'works_at' } })
+  await setRelation(ctx, { relation: { fromId: DANIEL, toId: EVA, type: 'reports_to' } })
+  clock.ms += DAY_MS
+  correctFirm(ctx)
+  const active = (type: string) =>
+    db.column<string>(`SELECT id FROM relations WHERE type = ? AND status = 'active'`, type)
+  expect(active('reports_to')).toHaveLength(1)
+  await endRelation(ctx, { id: active('works_at')[0]! })
+  expect(active('reports_to')).toEqual([])
 })

@@ -78,8 +78,8 @@ export const heardIn = (db: MemoryDb, { id }: RelationRow) =>
 /** Whether a job was the latest of that person's at a time, or the first after it. */
 export function wasLatestJob(db: MemoryDb, job: RelationRow, time: string): boolean {
   const other = `SELECT 1 FROM relations WHERE from_id = ?1 AND type = 'works_at' AND id <> ?2 AND status <> 'pending'
-    AND COALESCE(valid_to, '9999') || '~' > MAX(?3, ?4)
-    AND CASE WHEN ?3 > ?4 THEN ${SINCE} < ?3 ELSE ${SINCE} > ?3 AND ${SINCE} <= ?4 END`
+    AND CASE WHEN ?3 > ?4 THEN ${SINCE} < ?3 AND COALESCE(valid_to, '9999') > ?3
+      ELSE ${SINCE} > ?3 AND ${SINCE} <= ?4 AND COALESCE(valid_to, '9999') || '~' > ?4 END`
   return !db.get(other, job.from_id, job.id, knownSince(db, job), time)
 }
 
