@@ -90,6 +90,17 @@ test("the browser's keys for Find and Back do the same here, on any layout and b
   await page.getByRole('button', { name: 'Close Agentic search' }).click()
 })
 
+test('a page that opens by itself leaves what is marked to who is typing', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('Open it')
+  await page.keyboard.press('Control+Shift+ArrowLeft')
+  await page.evaluate(() => __meetingStore.getState().setCurrentView('notes'))
+  await title('Notes').waitFor()
+  expect(await page.evaluate(() => String(getSelection()))).toBe('it')
+  await page.keyboard.press('Escape')
+})
+
 test('adding a contact ends where it began', async () => {
   const { page } = app
   await openContacts()

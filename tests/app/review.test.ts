@@ -263,6 +263,13 @@ test('a summary is copied with the signs of its lists, and without the colours o
   expect(all).not.toContain('Import meeting')
   // the transcript is on the page, but doesn't show
   expect(all).not.toContain('old contract')
+
+  const next = await saveMeeting('Roof repair')
+  await open(next.id)
+  await reads('Roof repair')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toContain('Roof repair')
 })
 
 test('a check box of a summary is one in a note, too', async () => {
