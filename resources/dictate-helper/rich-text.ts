@@ -130,8 +130,12 @@ async function isHint(object: Accessible): Promise<boolean> {
     object.call<[Record<string, string>, number, number]>('Text.GetAttributes', 'i', 0).catch(() => null),
   ])
   let end = run?.[0]['auto-generated'] ? run[2] : 0
-  if (first && !(await first.states())(STATE.editable))
-    end = await first.get<number>('Text.CharacterCount').catch(() => 0)
+  if (first && !(await first.states())(STATE.editable)) {
+    const text = await object.call<string>('Text.GetText', 'ii', 0, length)
+    // an element, such as a mention, is one character there
+    if (text.includes(EMBEDDED)) end = text.startsWith(EMBEDDED) ? 1 : 0
+    else end = await first.get<number>('Text.CharacterCount').catch(() => 0)
+  }
   return end > 0 && (end >= length || (await object.call('Text.GetText', 'ii', end, length)) === '\n')
 }
 
