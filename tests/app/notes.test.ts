@@ -59,10 +59,12 @@ test('writes mentions, links and tasks by keyboard alone', async () => {
   await newNote()
   // the contacts were asked for before this
   await stored()
-  await type('/head\nCrane & quay\nWith @ben\nat[[harb\nmail@ben\n/check\nCall @anna b\ndue:2020-01-31')
+  await type(
+    '/head\nCrane & quay\nWith 田中 and @ben\nat[[harb\nmail@ben\n/check\nCall @anna b\ndue:2020-01-31',
+  )
   const markdown = `# Crane & quay
 
-With @[person:ben-ops-lee|Ben [Ops\\] Lee] at[[meeting:${meetingId}|Harbour planning]] mail@ben
+With 田中 and @[person:ben-ops-lee|Ben [Ops\\] Lee] at[[meeting:${meetingId}|Harbour planning]] mail@ben
 
 - [ ] Call @[person:anna-berg|Anna Berg] due:2020-01-31`
   await poll(texts).toEqual([markdown])
@@ -395,7 +397,7 @@ test('Japanese: full-width signs open the menus, and stay signs where nobody cho
   }
   const option = (name: string, selected = true) => page.getByRole('option', { name, selected }).waitFor()
   await newNote('新しいメモ')
-  await compose('明日＠田中')
+  await compose('明日のMTG：＠田中')
   await option('田中 美咲')
   await type('\n')
   await compose('と「「港')
@@ -418,7 +420,7 @@ test('Japanese: full-width signs open the menus, and stay signs where nobody cho
   await compose('次回')
   await poll(texts).toContainEqual(
     expect.stringMatching(
-      /^明日@\[person:[^|]+\|田中 美咲\]と「「港へ\n\n・引用\n\nジョン・スミス\n\n- \[ \] 見積もり\n\n# 次回$/,
+      /^明日のMTG：@\[person:[^|]+\|田中 美咲\]と「「港へ\n\n・引用\n\nジョン・スミス\n\n- \[ \] 見積もり\n\n# 次回$/,
     ),
   )
 })

@@ -84,7 +84,11 @@ function tokenItem(
   const token = { type: 'noteToken', attrs }
   const insert: SuggestionItem['insert'] = chain =>
     chain.command(({ tr, commands }) => {
-      const written = [tr.selection.$from.parent, tr.doc].map(node => node.textContent.trim()).find(Boolean)
+      const { parent, parentOffset } = tr.selection.$from
+      const wordsInFront = parent.textBetween(0, parentOffset, null, ' ').split(/\s/)
+      const written =
+        wordsInFront.findLast(word => /\p{L}/u.test(word)) ??
+        [parent, tr.doc].map(node => node.textContent.trim()).find(Boolean)
       const isSpaced = !UNSPACED.test(written ?? attrs.label)
       return commands.insertContent(isSpaced ? [token, { type: 'text', text: ' ' }] : token)
     })
