@@ -45,7 +45,12 @@ function copyOf(node: Node, range: Range): Node[] {
   if ((display !== 'contents' && !node.checkVisibility()) || userSelect === 'none') return []
   // who marks everything means the page, not the ways to others
   if (node.localName === 'nav') return []
-  if (node instanceof HTMLInputElement) return node.type === 'checkbox' ? [checkSign(node.checked)] : []
+  if (node instanceof HTMLInputElement) {
+    if (node.type !== 'checkbox') return []
+    const sign = checkSign(node.checked)
+    // the notes draw a box again only for an item
+    return node.parentElement?.localName === 'li' ? [sign] : [...sign.childNodes]
+  }
   const content = [...node.childNodes].flatMap(child => copyOf(child, range))
   if (content.length === 0 && !node.matches('br, hr, td, th')) return []
   // these mean nothing, but what stands apart on the page would run together

@@ -178,6 +178,19 @@ test('copied lists have their signs, one line for each item, and come back as th
   }
 })
 
+test('tasks copied from their list keep their boxes in a note', async () => {
+  const { page } = app
+  await press(page.getByRole('tab', { name: 'Tasks' }))
+  await press(button('Show done'))
+  await page.getByRole('region').getByText('見積もり').waitFor()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+  await newNote()
+  await page.keyboard.press('Control+v')
+  await poll(texts).toContainEqual(expect.stringMatching(/☐ call Ben\n.*☑ 見積もり/s))
+})
+
 test('a click into a link sets the caret, and with Ctrl it opens', async () => {
   const { page } = app
   await newNote()
