@@ -55,9 +55,11 @@ export function acceptCreateRelation(decided: Decided): void {
   )
   const open = alike.find(({ status }) => status === 'active')
   if (validTo && open && (open.valid_from ?? '') <= validTo) return endRelation(decided, open)
+  // after somebody left, others may still name the employer
+  const told = evidence.filter((line, i) => i === 0 || type !== 'works_at' || line.speakerEntityId === fromId)
   const known = validTo
     ? alike.find(({ status }) => status === 'ended')
-    : spokenOf(db, alike, lastToldOn(evidence))
+    : spokenOf(db, alike, lastToldOn(told))
   const past =
     !known && alike.find(({ valid_to }) => relation.validFrom && relation.validFrom <= (valid_to ?? ''))
   if (past) updateRelationRow(db, past.id, gapsFilled(past, { ...relation, role: null }))

@@ -30,6 +30,22 @@ const fee = (subject: string, value: string, more = {}) =>
 const listed = (list: 'organizations' | 'projects', name: string, more = {}) =>
   ['Kari Moe', `${name}, yes`, list, { name, ...more }] as const
 
+const namedByOthers = (...org: string[]): Case => ({
+  known: { person: ['Kari Moe', 'Tor Lie'], org },
+  meetings: {
+    1: [['Kari Moe', "I'm curator at the Museum", ...works('Kari Moe', 'Museum', { role: 'curator' })]],
+    3: [
+      ['Kari Moe', 'I left the Museum', ...works('Kari Moe', 'Museum', { valid_to: '2026-03-02' })],
+      ['Kari Moe', 'I joined the County', ...works('Kari Moe', 'County')],
+    ],
+    5: [['Tor Lie', 'Kari from the Museum asked for it', ...works('Kari Moe', 'Museum')]],
+  },
+  left: {
+    cards: ['Kari Moe: County'],
+    relations: ['Kari Moe works_at County: active', 'Kari Moe works_at Museum: curator, ended 2026-03-02'],
+  },
+})
+
 const CASES: Record<string, Case> = {
   'somebody left for another employer': {
     known: { person: ['Kari Moe'] },
@@ -120,21 +136,8 @@ const CASES: Record<string, Case> = {
       values: ['Kari Moe role: director'],
     },
   },
-  'others still name the employer that somebody left': {
-    known: { person: ['Kari Moe', 'Tor Lie'], org: ['Museum'] },
-    meetings: {
-      1: [['Kari Moe', "I'm curator at the Museum", ...works('Kari Moe', 'Museum', { role: 'curator' })]],
-      3: [
-        ['Kari Moe', 'I left the Museum', ...works('Kari Moe', 'Museum', { valid_to: '2026-03-02' })],
-        ['Kari Moe', 'I joined the County', ...works('Kari Moe', 'County')],
-      ],
-      5: [['Tor Lie', 'Kari from the Museum asked for it', ...works('Kari Moe', 'Museum')]],
-    },
-    left: {
-      cards: ['Kari Moe: County'],
-      relations: ['Kari Moe works_at County: active', 'Kari Moe works_at Museum: curator, ended 2026-03-02'],
-    },
-  },
+  'others still name the employer that somebody left': namedByOthers('Museum'),
+  'others still name the employer that somebody left, which is new': namedByOthers(),
   'a role was told without the employer': {
     known: { person: ['Kari Moe'] },
     meetings: {
