@@ -382,6 +382,18 @@ test('a memory setting that was not saved goes back', async () => {
     .toBe(true)
 })
 
+test("a contact's page says what a summary says as soon as that is written", async () => {
+  const { page } = app
+  await editVault(page, [{ op: 'upsertEntity', kind: 'person', name: 'Mia Quay' }])
+  await saveMeeting(page, 'Dredging', 1, [['Mia Quay', 'The channel is closed.']])
+  await app.control('faults', { path: '/api/llm/chat', delayMs: 1000 })
+  await jumpTo('Dredging')
+  await jumpTo('Mia Quay')
+  await page.getByText('Generating summary...').waitFor()
+  await app.control('faults', undefined, 'DELETE')
+  await page.getByText('The channel is closed.').waitFor()
+})
+
 test('the next account sees nothing of this one, even when its own data fails to load', async () => {
   const { page } = app
   await page.evaluate(() => pellwyn.auth.signOut())

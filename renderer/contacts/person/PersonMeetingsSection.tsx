@@ -99,7 +99,7 @@ function MeetingRow({ meeting }: { meeting: MeetingIndexEntry }) {
   const id = useId()
   const isWriting = useSummaries(summaries => summaries[meeting.id]?.writing)
   const { data: excerpt, isPending } = useBridgeQuery(
-    ['files', 'summaryExcerpt', meeting],
+    ['files', 'summaryExcerpt', meeting, isWriting],
     async ({ files }) => {
       const result = await files.getMeetingText(meeting.id)
       if (!result.success) return result
