@@ -330,17 +330,20 @@ test.each([
   ['R&Dはどうなりましたか？', 'samples'],
   ['What does Brightline charge?', 'rates'],
   ['What does Brightline GmbH charge?', 'rates'],
+  ['Which boxes are from Ostra?', 'boxes'],
   ['What did Priya say of the samples on Friday?', 'priya'],
 ])('"%s" is answered in other words', async (query, found) => {
   const { ctx, saveMeeting, runJobs } = await openTestMemory()
   await ctx.identity.applyOps([
     { op: 'upsertEntity', kind: 'person', name: 'Priya Nair' },
     { op: 'upsertEntity', kind: 'org', name: 'Brightline GmbH' },
+    { op: 'upsertEntity', kind: 'org', name: 'Ostra Ltd' },
   ])
   const titles = new Map([
     ['rates', 'Call with Brightline'],
     ['flights', 'Harbour review'],
     ['samples', 'R&D'],
+    ['know', 'Call with Ostra'],
   ])
   for (const [id, line] of Object.entries({
     kitchen: 'We will paint the kitchen yellow.',
@@ -350,6 +353,7 @@ test.each([
     flights: 'The flights are booked.',
     samples: 'The samples arrive on Friday.',
     rates: 'It is ninety euros an hour.',
+    boxes: 'Ostra has the blue boxes.',
     know: 'Do you know where the others move their boxes?',
   }))
     saveMeeting({ id, title: titles.get(id) ?? 'Weekly', lines: [['Anna Berg', line]] })

@@ -61,10 +61,10 @@ export async function weighPassages(
   const most = Math.max(FEWEST_WEIGHED, 3 * question.limit, lastAnchor + 1)
   const giveWay = timeSlices(db, 10)
   const findTerms = termFinder(question.core)
-  // "Call with Norvale" may be all that names the firm, so there it counts like a word of the question
+  // "Call with Norvale" may be all that names the firm, so its name counts like a word of the question then
   const firms = question.asked.filter(({ ids }) => ids.some(id => id.startsWith('org:')))
-  const isTitled = ({ title }: ScopedMeeting) => firms.length > 0 && isAnyNamed(firms, title)
-  const areTitled = Array.from(scope.meetings.values()).some(isTitled)
+  const areTitled =
+    firms.length > 0 && Array.from(scope.meetings.values()).some(({ title }) => isAnyNamed(firms, title))
   const proposals: Array<Proposal & { held: number[] }> = []
   for (const { id, score, signals } of fused.slice(0, most)) {
     await giveWay()
@@ -75,7 +75,7 @@ export async function weighPassages(
     const speakerIds = question.entityIds.size > 0 ? segmentSpeakerIds(db, segment.rid) : []
     const weight = passageWeight(question, scope, meeting, speakerIds, signals)
     const held = findTerms(`${meeting.title}\n${segment.text}`)
-    if (areTitled) held.push(Number(isTitled(meeting)))
+    if (areTitled) held.push(Number(isAnyNamed(firms, `${meeting.title}\n${segment.text}`)))
     proposals.push({ segment, meeting, signals, score: score * weight, held })
   }
 
