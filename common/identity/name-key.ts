@@ -15,7 +15,8 @@ const LEGAL_FORMS = new RegExp(String.raw`^${LEGAL_FORM}\s*(?=\S)|(?<=\S)\s*${LE
 const FOREIGN_FORMS = /(?<=\S)(?:[\s,]+(?:ltd|limited|inc|llc|corp|co|plc|gmbh|ag|k\.?k)\b\.?)+$/i
 const SPACE_IN_JAPANESE = new RegExp(`(${JAPANESE_LETTER})[\\s・]+(?=${JAPANESE_LETTER})`, 'gu')
 
-const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
+/** Made when it is needed: that takes longer than all else here. */
+let segmenter: Intl.Segmenter | undefined
 
 const MOST_CACHED = 20_000
 const LONGEST_CACHED = 100
@@ -59,13 +60,19 @@ export function endOfName(knownName: string, shortName: string): 'start' | 'end'
   }
   const restLength = known.length - part.length
   if (!UNSPACED.test(part) || restLength < 1 || restLength > 3) return null
-  // 森 is short for 森健一, but for neither 森田 nor 森田健一
-  if (HAN_END.test(part) && japaneseWords(known).startsWith(`${japaneseWords(part)} `)) return 'start'
+  if (known.startsWith(part) && HAN_END.test(part)) {
+    const [words, own] = [japaneseWords(known), japaneseWords(part)]
+    // 森 is short for 森健一, but for neither 森田 nor 森田健一; 中山 is for 中山陽菜, though that is cut into 中 山陽 菜
+    if (words.startsWith(`${own} `) || (own === part && !words.startsWith(part))) return 'start'
+  }
   return part.length > 1 && known.endsWith(part) && HAN_END.test(known.slice(0, restLength)) ? 'end' : null
 }
 
 /** With a space between them: 森 健一, but 森田 健一. */
-const japaneseWords = cached(name => Array.from(segmenter.segment(name), ({ segment }) => segment).join(' '))
+const japaneseWords = cached(name => {
+  segmenter ??= new Intl.Segmenter('ja', { granularity: 'word' })
+  return Array.from(segmenter.segment(name), ({ segment }) => segment).join(' ')
+})
 
 /** あおぞら for 株式会社あおぞら, あおぞら株式会社 and あおぞら㈱: people leave it out, or don't know at which end it is. */
 export const withoutLegalForm = cached(company => company.normalize('NFKC').trim().replace(LEGAL_FORMS, ''))

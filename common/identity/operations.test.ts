@@ -203,6 +203,7 @@ test.each([
   ['person', '佐々木健太', ['佐々木'], ['佐々木健']],
   ['person', '森', ['森健一', '森誠'], ['森田', '森田光']],
   ['person', '佐藤健太', ['佐藤'], ['佐藤健']],
+  ['person', '中山', ['中山陽菜'], []],
   // too many to ask about
   ['person', '佐藤', [], ['佐藤一', '佐藤二', '佐藤三', '佐藤四']],
 ] as const)('the %s "%s" may be %j, but not %j', (kind, name, same, others) => {
