@@ -70,14 +70,11 @@ export async function gatherAnswerEvidence(
   const found = result.passages.filter(({ meetingId }) => isAsked(meetingId))
   const budget = lastPeriod?.isGeneral ? ANSWER_PASSAGE_BUDGET / 2 : ANSWER_PASSAGE_BUDGET
   const kept = passagesWithinBudget(found, isUnsure ? UNSURE_PASSAGE_BUDGET : budget)
+  const ofPeriod = lastPeriod?.isGeneral ? await periodPassages(ctx, lastPeriod.meetings, kept) : []
   // "What's on Friday?" may mean the next one, of which the meetings of other days tell
   const mayBeNext = period?.mayBeNext ?? false
-  const ofOthers = mayBeNext ? result.passages.filter(({ meetingId }) => !isAsked(meetingId)) : []
-  const others = passagesWithinBudget(ofOthers, UNSURE_PASSAGE_BUDGET)
-  const ofPeriod = lastPeriod?.isGeneral
-    ? await periodPassages(ctx, lastPeriod.meetings, [...kept, ...others])
-    : []
-  const shown = [...kept, ...ofPeriod, ...others]
+  const others = mayBeNext ? result.passages.filter(({ meetingId }) => !isAsked(meetingId)) : []
+  const shown = [...kept, ...ofPeriod, ...passagesWithinBudget(others, UNSURE_PASSAGE_BUDGET)]
   const foundItems = result.items
     .filter(({ evidence }) => !asked || mayBeNext || evidence.some(({ meetingId }) => isAsked(meetingId)))
     .slice(0, MOST_ITEMS)
