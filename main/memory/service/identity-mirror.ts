@@ -5,7 +5,7 @@ import type { IdentityStore } from '../../identity/ports.ts'
 import { followIdentity } from '../contacts/follow-identity.ts'
 import type { MemoryContext, MemoryIdentity } from '../context/context.ts'
 import { queueReconcile } from '../context/queue-work.ts'
-import { outdateSummaries, queueEntitySummary } from '../summaries/entity-summary.ts'
+import { queueEntitySummary } from '../summaries/entity-summary.ts'
 import { vaultBackupPath } from '../vault/migrate-vault.ts'
 import type { RecordSync } from './record-sync.ts'
 
@@ -42,7 +42,6 @@ export class IdentityMirror implements MemoryIdentity {
   async applyOps(ops: readonly VaultOp[], source = 'manual'): Promise<VaultStore> {
     const store = await this.#source.applyOps(ops, source)
     this.follow(store)
-    outdateSummaries(this.#ctx.db, ops)
     this.#sync()?.noteIdentity(store)
     return store
   }

@@ -4,7 +4,7 @@ import { enqueueMeeting } from '../context/queue-work.ts'
 import { rebuild } from '../jobs/rebuild.ts'
 import { researchRunner } from '../research/research.ts'
 import { tombstoneKeys } from '../rows/tombstones.ts'
-import { outdateSummaries, summariesNaming } from '../summaries/entity-summary.ts'
+import { outdateSummary, summariesNaming } from '../summaries/entity-summary.ts'
 import { applyLegacyMemoryOps } from '../vault/apply-ops.ts'
 import { projectStore } from '../vault/project-store.ts'
 import type { MemoryService } from './memory-service.ts'
@@ -23,7 +23,7 @@ export function vaultBridge(memory: MemoryService): MemoryBridge {
       const renamed = Object.values(before.entities).filter(
         ({ id, name }) => store.entities[id] && store.entities[id].name !== name,
       )
-      outdateSummaries(memory.db, ops)
+      for (const { id } of renamed) outdateSummary(memory.db, id)
       memory.emitChanged([...ids, ...renamed.flatMap(({ name }) => summariesNaming(memory.db, name))])
     },
     enqueueMeeting: meetingId => enqueueMeeting(memory, meetingId),

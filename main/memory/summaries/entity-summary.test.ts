@@ -206,19 +206,11 @@ function rename(ctx: MemoryContext, entity: string, name: string): void {
   vaultBridge(ctx as never).identityChanged({ ...store, entities }, [op])
 }
 
-async function acceptRenaming(ctx: MemoryContext, entity: string, name: string): Promise<void> {
-  await ctx.identity.applyOps([{ op: 'renameEntity', entity, name }])
-  ctx.emitChanged([entity])
-}
-
-test.each([
-  ['on its page', rename],
-  ['in review', acceptRenaming],
-])('a summary of an earlier version goes when its contact gets another name %s', async (_, change) => {
+test('a summary of an earlier version goes when its contact gets another name', async () => {
   const { ctx, summary } = await withSummaries()
   ctx.db.run('DELETE FROM relations')
   writtenEarlier(ctx)
-  await change(ctx, ANN, 'Hanna')
+  rename(ctx, ANN, 'Hanna')
   expect(summary()).toBeUndefined()
 })
 

@@ -1,4 +1,3 @@
-import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { hash64 } from '../../../common/memory/hash64.ts'
 import { isRefusal } from '../../ai/llm-answer.ts'
@@ -62,10 +61,8 @@ export function summariesNaming(db: MemoryDb, name: string): string[] {
 }
 
 /** An earlier version didn't store for which name a summary was written. */
-export function outdateSummaries(db: MemoryDb, ops: readonly VaultOp[]): void {
-  for (const op of ops)
-    if (op.op === 'renameEntity')
-      db.run(`UPDATE entity_summaries SET inputs_hash = 'renamed' WHERE entity_id = ?`, op.entity)
+export function outdateSummary(db: MemoryDb, entityId: string): void {
+  db.run(`UPDATE entity_summaries SET inputs_hash = 'renamed' WHERE entity_id = ?`, entityId)
 }
 
 /** One hash for each thing that a summary is written from. */
