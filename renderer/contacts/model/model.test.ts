@@ -126,10 +126,13 @@ test('neighbourhoods and time-lapse frames', () => {
   expect([ids(first), first.edges.at(-1)?.weight]).toEqual(['ann ben acme m1', 1])
 })
 
-test('of two contacts with one name, a meeting belongs to the one who attended it', () => {
+test.each([
+  ['Sam Cole', 'Sam Cole'],
+  ['Sam Cole (Hull)', 'Sam Cole (Kiel)'],
+])('of two contacts with one name, a meeting belongs to the one who attended it: %s, %s', (first, second) => {
   const sams = [
-    entity('person:sam', { name: 'Sam Cole', attendedMeetingIds: ['known'] }),
-    entity('person:sam-2', { name: 'Sam Cole' }),
+    entity('person:sam', { name: first, aliases: ['Sam Cole'], attendedMeetingIds: ['known'] }),
+    entity('person:sam-2', { name: second, aliases: ['Sam Cole'] }),
   ]
   const vault = { ...store, entities: Object.fromEntries(sams.map(sam => [sam.id, sam])) }
   const both = ['known', 'unclear'].map(id => meeting(id, daysAgo(1), ['Sam Cole']))
