@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react'
 
 const CONTROLS = 'a[href], button, summary'
-const FIELDS = 'input, textarea, [contenteditable=true]'
 /** A page may load its data before it can show the control again, and draw it anew with more. */
 const WAIT_MS = 3000
 const MOST_PLACES = 50
@@ -38,7 +37,7 @@ export function usePageFocus(placeId: string): RefObject<HTMLElement | null> {
 
   useEffect(() => {
     // Select All would still copy the former page; of a field, this is the caret
-    if (!document.activeElement?.matches(FIELDS)) getSelection()?.removeAllRanges()
+    if (!document.activeElement?.matches(':read-write')) getSelection()?.removeAllRanges()
     const places = visited.current
     const earlier = places.findLastIndex(({ id }) => id === placeId)
     if (earlier >= 0) places.length = earlier + 1

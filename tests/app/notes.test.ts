@@ -1,10 +1,12 @@
 import type { Locator } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
 import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
+declare const __meetingStore: typeof useMeetingStore
 
 let app: App
 let meetingId: string
@@ -189,6 +191,17 @@ test('tasks copied from their list keep their boxes in a note', async () => {
   await newNote()
   await page.keyboard.press('Control+v')
   await poll(texts).toContainEqual(expect.stringMatching(/☐ call Ben\n.*☑ 見積もり/s))
+
+  // a box has no selection of its own
+  await press(page.getByRole('tab', { name: 'Tasks' }))
+  await page.getByRole('checkbox').last().focus()
+  await page.keyboard.press('Control+a')
+  const selected = () => page.evaluate(() => String(getSelection()))
+  expect(await selected()).toContain('call Ben')
+  await page.evaluate(() => __meetingStore.getState().setCurrentView('vault-browser'))
+  await page.getByRole('heading', { name: 'Contacts' }).waitFor()
+  await poll(selected).toBe('')
+  await press(button('Notes'))
 })
 
 test('a click into a link sets the caret, and with Ctrl it opens', async () => {
