@@ -136,7 +136,9 @@ async function isHint(object: Accessible): Promise<boolean> {
     if (text.includes(EMBEDDED)) end = text.startsWith(EMBEDDED) ? 1 : 0
     else end = await first.get<number>('Text.CharacterCount').catch(() => 0)
   }
-  return end > 0 && (end >= length || (await object.call('Text.GetText', 'ii', end, length)) === '\n')
+  if (end === 0 || end >= length) return end > 0
+  // some editors put a sign there that nobody sees, too
+  return /^\p{Cf}*\n?$/u.test(await object.call<string>('Text.GetText', 'ii', end, length))
 }
 
 async function firstText(object: Accessible, limit: number): Promise<string> {
