@@ -141,14 +141,11 @@ test('a participant leads to the person of that name, unless two have it, and "m
       c: entity('org:ben', 'Ben', [], 'org'),
       d: entity('person:sam-cole', 'Sam Cole'),
       e: entity('person:sam-cole-2', 'Sam Cole'),
-      f: entity('person:eva-lund', 'Eva Lund (Hull)', ['Eva Lund']),
-      g: entity('person:eva-lund-2', 'Eva Lund (Kiel)', ['Eva Lund']),
     },
   })
-  expect([' anna ', 'ANNA SCHMIDT', 'Ben', 'Sam Cole', 'Eva Lund', '', 'Myself'].map(find)).toEqual([
+  expect([' anna ', 'ANNA SCHMIDT', 'Ben', 'Sam Cole', '', 'Myself'].map(find)).toEqual([
     'person:anna',
     'person:anna',
-    undefined,
     undefined,
     undefined,
     undefined,

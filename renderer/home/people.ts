@@ -9,12 +9,11 @@ export function personFinder(store: Pick<VaultStore, 'entities'> | undefined): P
     ['me', SELF_ID],
     ['myself', SELF_ID],
   ])
-  const [names, formerNames, shared] = [new Set<string>(), new Set<string>(), new Set<string>()]
-  const note = (known: Set<string>, key: string) => (known.has(key) ? shared : known).add(key)
+  const [names, shared] = [new Set<string>(), new Set<string>()]
   for (const { id, kind, name, aliases } of Object.values(store?.entities ?? {})) {
     if (kind !== 'person') continue
-    note(names, nameKey(name))
-    for (const each of new Set(aliases.map(nameKey))) note(formerNames, each)
+    if (names.has(nameKey(name))) shared.add(nameKey(name))
+    names.add(nameKey(name))
     for (const each of [name, ...aliases].map(nameKey)) if (each && !ids.has(each)) ids.set(each, id)
   }
   return name => (shared.has(nameKey(name)) ? undefined : ids.get(nameKey(name)))

@@ -126,13 +126,10 @@ test('neighbourhoods and time-lapse frames', () => {
   expect([ids(first), first.edges.at(-1)?.weight]).toEqual(['ann ben acme m1', 1])
 })
 
-test.each([
-  ['Sam Cole', 'Sam Cole'],
-  ['Sam Cole (Hull)', 'Sam Cole (Kiel)'],
-])('of two contacts with one name, a meeting belongs to the one who attended it: %s, %s', (first, second) => {
+test('of two contacts with one name, a meeting belongs to the one who attended it', () => {
   const sams = [
-    entity('person:sam', { name: first, aliases: ['Sam Cole'], attendedMeetingIds: ['known'] }),
-    entity('person:sam-2', { name: second, aliases: ['Sam Cole'] }),
+    entity('person:sam', { name: 'Sam Cole', attendedMeetingIds: ['known'] }),
+    entity('person:sam-2', { name: 'Sam Cole' }),
   ]
   const vault = { ...store, entities: Object.fromEntries(sams.map(sam => [sam.id, sam])) }
   const both = ['known', 'unclear'].map(id => meeting(id, daysAgo(1), ['Sam Cole']))

@@ -41,20 +41,14 @@ export function timelineFinder(
       if (normalizeNameKey(name)) append(byName, normalizeNameKey(name), position)
   })
 
-  // also by former names, which their meetings keep
-  const namesakes = new Map<string, VaultEntity[]>()
-  for (const contact of contacts)
-    for (const name of [contact.name, ...contact.aliases]) append(namesakes, normalizeNameKey(name), contact)
+  const namesakes = Map.groupBy(contacts, ({ name }) => normalizeNameKey(name))
 
   return ({ id, name, aliases, attendedMeetingIds = [], notAttendedMeetingIds = [] }) => {
     const names = [name, ...aliases, ...(id === SELF_ID ? ['me', 'myself'] : [])]
-    const positions = new Set<number>()
-    for (const key of names.map(normalizeNameKey)) {
-      const others = namesakes.get(key)?.filter(other => other.id !== id) ?? []
-      const taken = new Set(others.flatMap(other => other.attendedMeetingIds ?? []))
-      for (const position of byName.get(key) ?? [])
-        if (!taken.has(entries[position]!.meeting.id)) positions.add(position)
-    }
+    const positions = new Set(names.flatMap(each => byName.get(normalizeNameKey(each)) ?? []))
+    for (const other of namesakes.get(normalizeNameKey(name)) ?? [])
+      if (other.id !== id)
+        for (const meetingId of other.attendedMeetingIds ?? []) positions.delete(byId.get(meetingId) ?? -1)
     for (const meetingId of attendedMeetingIds) positions.add(byId.get(meetingId) ?? -1)
     for (const meetingId of notAttendedMeetingIds) positions.delete(byId.get(meetingId) ?? -1)
     return [...positions].sort((a, b) => a - b).flatMap(position => entries[position] ?? [])
