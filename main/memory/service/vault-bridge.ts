@@ -23,7 +23,7 @@ export function vaultBridge(memory: MemoryService): MemoryBridge {
       const renamed = Object.values(before.entities).filter(
         ({ id, name }) => store.entities[id] && store.entities[id].name !== name,
       )
-      for (const { id } of renamed) outdateSummary(memory.db, id)
+      for (const { id } of renamed) if (ids.includes(id)) outdateSummary(memory.db, id)
       memory.emitChanged([...ids, ...renamed.flatMap(({ name }) => summariesNaming(memory.db, name))])
     },
     enqueueMeeting: meetingId => enqueueMeeting(memory, meetingId),
