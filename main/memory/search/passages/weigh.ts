@@ -4,7 +4,7 @@ import { dateInRange } from '../../../../common/questions/time-phrases.ts'
 import type { FusedRank } from '../../../../common/search/rank-fusion.ts'
 import type { SegmentRow } from '../../db/row-types.ts'
 import { timeSlices } from '../../db/time-slices.ts'
-import { isAnyNamed } from '../names/spoken-names.ts'
+import { type AskedEntity, isAnyNamed } from '../names/spoken-names.ts'
 import { termFinder } from '../question/term-hits.ts'
 import { isCjkText } from '../question/terms.ts'
 import type { Question } from './question.ts'
@@ -47,6 +47,10 @@ const SAME_MEANING = 0.5
 const WHOLE_QUESTION = 0.02
 const RECENCY_INTENTS: readonly QueryIntent[] = ['last_time', 'lookup', 'commitments', 'who']
 
+/** "Call with Norvale" may be all that names a firm; people are known by who speaks. */
+const firmsAmong = (asked: readonly AskedEntity[]) =>
+  asked.filter(({ ids }) => ids.some(id => id.startsWith('org:')))
+
 /** The fused ranks add up to less than 1. */
 export const isSure = ({ score }: Pick<PassageCandidate, 'score'>) => score >= 1
 
@@ -61,8 +65,8 @@ export async function weighPassages(
   const most = Math.max(FEWEST_WEIGHED, 3 * question.limit, lastAnchor + 1)
   const giveWay = timeSlices(db, 10)
   const findTerms = termFinder(question.core)
-  // "Call with Norvale" may be all that names the firm, so its name counts like a word of the question then
-  const firms = question.asked.filter(({ ids }) => ids.some(id => id.startsWith('org:')))
+  const firms = firmsAmong(question.asked)
+  // its name counts like a word of the question then
   const areTitled =
     firms.length > 0 && Array.from(scope.meetings.values()).some(({ title }) => isAnyNamed(firms, title))
   const proposals: Array<Proposal & { held: number[] }> = []
@@ -111,7 +115,7 @@ function fitOf(
   if (signals.includes('phrase') || supported.has(segment.rid)) return 'sure'
   const isLinked =
     signals.some(signal => signal === 'entity' || signal === 'speaker' || signal === 'project') ||
-    (asked.length > 0 && isAnyNamed(asked, `${meeting.title}\n${segment.text}`))
+    (asked.length > 0 && (isAnyNamed(asked, segment.text) || isAnyNamed(firmsAmong(asked), meeting.title)))
   if (core.length === 0) {
     const byWordsAlone = signals.includes('bm25') && entityIds.size === 0
     return isLinked || byWordsAlone || signals.includes('item') ? 'sure' : 'unsure'
