@@ -55,7 +55,7 @@ export function acceptCreateRelation(decided: Decided): void {
   )
   const open = alike.find(({ status }) => status === 'active')
   if (validTo && open && (open.valid_from ?? '') <= validTo) return endRelation(decided, open)
-  // after somebody left, others may still name the employer
+  // after somebody left, others may still name the employer: they count only as the first who told of the job
   const told = evidence.filter((line, i) => i === 0 || type !== 'works_at' || line.speakerEntityId === fromId)
   const known = validTo
     ? alike.find(({ status }) => status === 'ended')
