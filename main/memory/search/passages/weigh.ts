@@ -66,7 +66,7 @@ export async function weighPassages(
   const giveWay = timeSlices(db, 10)
   const findTerms = termFinder(question.core)
   const firms = firmsAmong(question.asked)
-  // its name counts like a word of the question then
+  // where a title names the firm, its name counts like a word of the question
   const areTitled =
     firms.length > 0 && Array.from(scope.meetings.values()).some(({ title }) => isAnyNamed(firms, title))
   const proposals: Array<Proposal & { held: number[] }> = []
