@@ -136,9 +136,7 @@ async function isHint(object: Accessible): Promise<boolean> {
     if (text.includes(EMBEDDED)) end = text.startsWith(EMBEDDED) ? 1 : 0
     else end = await first.get<number>('Text.CharacterCount').catch(() => 0)
   }
-  if (end === 0 || end >= length) return end > 0
-  // some editors put a sign there that nobody sees, too
-  return /^\p{Cf}*\n?$/u.test(await object.call<string>('Text.GetText', 'ii', end, length))
+  return end > 0 && (end >= length || (await object.call('Text.GetText', 'ii', end, length)) === '\n')
 }
 
 async function firstText(object: Accessible, limit: number): Promise<string> {

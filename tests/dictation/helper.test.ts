@@ -143,7 +143,7 @@ test('an editor tells its text and selection, has the selection replaced, and sh
 
 test("a browser tells its page's host, and a password field is neither read nor typed into", async () => {
   const html =
-    '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><textarea class="xterm-helper-textarea"></textarea><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><style>#empty::before { content: "Write here" }</style><div id="empty" contenteditable></div><div id="lines" contenteditable>We <b>meet</b> at noon<div>or later.</div></div><div id="mention" contenteditable><p><a href="#" contenteditable="false">@Anna Schmidt</a>, hi.</p></div><div id="hint" contenteditable><p><span contenteditable="false" style="display: block">Write here</span><span>&#xfeff;<br></span></p></div><iframe src="http://editor.example/"></iframe>'
+    '<input id="plain" value="Dear Ada"><input id="secret" type="password" value="hunter2"><textarea class="xterm-helper-textarea"></textarea><button>Go</button><div id="rich" contenteditable><p>Dear Anna,</p><p>the <b>report</b> is late</p></div><div id="drawn" contenteditable><p>See this: <img src="data:," width="9" height="9"></p></div><style>#empty::before { content: "Write here" }</style><div id="empty" contenteditable></div><div id="lines" contenteditable>We <b>meet</b> at noon<div>or later.</div></div><div id="mention" contenteditable><p><a href="#" contenteditable="false">@Anna Schmidt</a>, hi.</p></div><iframe src="http://editor.example/"></iframe>'
   const server = createServer((_, response) =>
     response.setHeader('Content-Type', 'text/html').end(html),
   ).listen(0, '127.0.0.1')
@@ -209,10 +209,6 @@ test("a browser tells its page's host, and a password field is neither read nor 
     await page.click('#mention')
     await desktop.keys('key ctrl+End')
     await expect.poll(() => helper.context()).toMatchObject({ before: '@Anna Schmidt, hi.', after: '' })
-
-    await page.click('#hint')
-    await desktop.keys('key ctrl+End')
-    await expect.poll(() => helper.context()).toMatchObject({ before: '' })
 
     await page.click('#drawn')
     await desktop.keys('key ctrl+a')
