@@ -76,6 +76,20 @@ test('a promise after an okay becomes a commitment', () => {
   ])
 })
 
+const noted = (said: string) =>
+  reply({ user: `SPEAKERS: Ana\n\nFULL TRANSCRIPT:\n[1] Ana: ${said}\n\nWrite the final notes.` })
+const remembered = (said: string) =>
+  JSON.parse(reply({ user: `MEETING: Weekly on 2026-12-26\nu1 [00:04] Ana: ${said}\nExtract now.` })).items
+
+test('notes leave out stammering, but memory quotes it, and "um" stays where it is a word', () => {
+  const said = 'So, um, we, we decided to, uh, to paint the the doors.'
+  expect(noted(said)).toContain('DECISION: So we decided to paint the doors. [1]')
+  expect(remembered(said)).toMatchObject([
+    { statement: 'So we decided to paint the doors', evidence: [{ quote: said }] },
+  ])
+  expect(noted('Um zehn Uhr geht es um die Miete.')).toContain('Um zehn Uhr geht es um die Miete.')
+})
+
 // said on Monday, 21 December
 test.each([
   ['I will send the offer by Wednesday.', '2026-12-23'],

@@ -1,3 +1,5 @@
+import { applyRestarts } from '../../common/dictation/text/corrections.ts'
+import { removeFillers } from '../../common/dictation/text/fillers.ts'
 import { isWholeQuestion } from '../../common/dictation/text/questions.ts'
 import { CJK } from '../../common/scripts.ts'
 
@@ -31,7 +33,7 @@ const PAUSE = String.raw`[,.!?;:–—-]+\s*`
 
 /** What people say before they come to the point. "No budget" and "right now" are the point. */
 const openings = [
-  /^(?:okay|ok|yes|yeah|um|uh)\b[\s,.!?;:–—-]*/i,
+  /^(?:okay|ok|yes|yeah|uh|um(?=,))\b[\s,.!?;:–—-]*/i,
   new RegExp(`^(?:no|right|sure|great|well)(?:${PAUSE}|\\s+(?=${START}|${GREETING}))`, 'i'),
   new RegExp(`^${GREETING}${NAMES}(?:${PAUSE}|\\s+(?=${START}))`, 'i'),
   new RegExp(`^${THANKS} for (?:[^,.!?]+${PAUSE}|\\w+ing\\s+(?=${START}))`, 'i'),
@@ -48,14 +50,34 @@ function withoutOpening(sentence: string): string {
   return opening ? withoutOpening(sentence.slice(opening.length)) : sentence
 }
 
-/** What says something: whole sentences without greetings and short replies. */
-export function tellingSentences(lines: SpokenLine[]): SpokenLine[] {
+const ENGLISH =
+  /\b(?:the|and|you|it|that|this|they|we|my|your|our|what|with|but|if|are|from|about|like|there|not|how|would|could|can|think|know|\w+['’](?:d|ll|m|re|s|t|ve))\b/i
+/** Of languages in which "um" and "er" may be words. */
+const OTHER =
+  /[à-öø-ÿ]|\b(?:ich|ist|sind|das|der|und|wir|sie|zu|nicht|haben|een|het|dat|van|niet|zijn|det|og|vi|har|jeg|han|hun|que|uma|em|da|com|il|di|che|el|los|les|des|est)\b/i
+
+export const isEnglish = (sentence: string) =>
+  ENGLISH.test(sentence) && !OTHER.test(sentence) && !CJK.test(sentence)
+
+/** "It was, it was"; content isn't doubled by mistake, as in a telephone number. */
+const DOUBLED =
+  /\b((?:i|we|you|he|she|it|they|there|let|nobody|somebody|this|that|the|an?|my|our|your|and|but|so|if|to|of|in|on|at|for|from|with|about|what|who|how|when|where|is|was|are|have|can|will|would|do)(?:['’]\w+)?(?: [\w'’]+){0,3})(?:,? \1\b)+/gi
+
+/** Without "um" and false starts. */
+function fluent(sentence: string): string {
+  const text = isEnglish(sentence) ? applyRestarts(removeFillers(sentence, ['en'])) : sentence
+  return text.replace(/ {2,}/g, ' ').replace(DOUBLED, '$1').trim()
+}
+
+/** What says something: whole sentences without greetings, short replies and stammering. `said` is word for word. */
+export function tellingSentences(lines: SpokenLine[]) {
   const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' })
   return lines
     .flatMap(line =>
       [...sentences.segment(line.text)].map(({ segment }) => ({
         ...line,
-        text: withoutOpening(segment.trim()),
+        text: withoutOpening(fluent(segment.trim())),
+        said: segment.trim(),
       })),
     )
     .filter(

@@ -5,6 +5,8 @@ import { DEEDS, withoutEnd } from '../spoken-lines.ts'
 export interface Sentence {
   line: number
   text: string
+  /** Word for word. */
+  said: string
   /** Who says it, as a reply refers to them, and their name for statements. */
   speaker: string
   name: string
@@ -54,14 +56,14 @@ const WEEKDAYS = [
 ] as const
 
 export function findEntries(sentence: Sentence): Entry[] {
-  const { text, line } = sentence
+  const { text, said, line } = sentence
   const [, named, described] = PROJECT.exec(text) ?? []
   const project = named ?? described ?? null
   const person = INTRODUCTION.exec(text)?.[1]
   const entries = employment(sentence) ?? promises(sentence) ?? plainStatement(sentence)
   if (project) entries.push({ list: 'projects', fields: { name: project } })
   if (person) entries.push({ list: 'people', fields: { name: person } })
-  const evidence = [{ u: line, quote: text.slice(0, 200) }]
+  const evidence = [{ u: line, quote: said.slice(0, 200) }]
   return entries.map(({ list, fields }) => ({
     list,
     fields: { ...fields, project, confidence: 0.8, evidence },

@@ -25,14 +25,14 @@ export const extraction: ReplyForm = {
     const present = [...new Set(lines.map(({ speaker }) => speaker))]
     const nameOf = (label: string) => (label === selfLabel ? selfName : label)
     return replyOf(
-      tellingSentences(lines).flatMap(({ number, speaker, text }) => {
+      tellingSentences(lines).flatMap(({ number, speaker, text, said }) => {
         const self = speaker === selfLabel
         // among several, nobody knows whom "you" means
         const [other = null] = present.length === 2 ? present.filter(label => label !== speaker) : []
         const listener = other === selfLabel && other ? 'self' : other
         const listenerName = other && nameOf(other)
         const who = { speaker: self ? 'self' : speaker, name: nameOf(speaker) }
-        return findEntries({ ...who, line: number, text, listener, listenerName, day, openPromises })
+        return findEntries({ ...who, line: number, text, said, listener, listenerName, day, openPromises })
       }),
     )
   },
@@ -54,8 +54,9 @@ export const noteExtraction: ReplyForm = {
     const day = /^TODAY: (.+)$/m.exec(user)?.[1] ?? ''
     const sentences = note.split(/(?<=[.!?])\s+|(?<=。)|\n/).filter(text => text.trim().length > 3)
     return replyOf(
-      sentences.flatMap(text => {
-        const sentence: Sentence = { ...author, line: 1, text: text.trim(), day, openPromises: [], about }
+      sentences.flatMap(said => {
+        const text = said.trim()
+        const sentence: Sentence = { ...author, line: 1, text, said: text, day, openPromises: [], about }
         return findEntries(sentence)
       }),
     )
