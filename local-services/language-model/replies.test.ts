@@ -76,10 +76,40 @@ test('a promise after an okay becomes a commitment', () => {
   ])
 })
 
+const summarised = (said: string) =>
+  reply({ user: `Here is the transcript to summarize:\n\n---\n[00:04] Ana: ${said}\n---` })
 const noted = (said: string) =>
   reply({ user: `SPEAKERS: Ana\n\nFULL TRANSCRIPT:\n[1] Ana: ${said}\n\nWrite the final notes.` })
 const remembered = (said: string) =>
   JSON.parse(reply({ user: `MEETING: Weekly on 2026-12-26\nu1 [00:04] Ana: ${said}\nExtract now.` })).items
+
+test.each([
+  ['So we have agreed to move the launch to April.', 'decision'],
+  ["Okay, let's go with the second offer.", 'decision'],
+  ['So have we decided to move the launch to April then?', null],
+  ['This is what we decided to do last year.', null],
+  ["I don't think we decided on a date.", null],
+  ["I'll, uh, I'll get back to you on Tuesday.", 'promise'],
+  ["I'll talk to the managers about it.", 'promise'],
+  ["I'll get back to that in a minute.", null],
+  ["I'll share my screen for a moment.", null],
+  ['And she said, "I\'ll send you a new list."', null],
+  ['Ben, could you send me the old script?', 'request'],
+  ['What would you call that colour?', null],
+  ['Which of them would you prefer?', null],
+  ['会場は市民ホールに決まりました。', 'decision'],
+  ['会場はもう決まりましたか。', null],
+  ['私が招待状を作ります。', 'promise'],
+])('summary, notes and memory agree on "%s": %s', (said, kind) => {
+  expect(/## (?:Key Decisions|Action Items|Open.*)/.exec(summarised(said))?.[0] ?? null).toBe(
+    kind && (kind === 'decision' ? '## Key Decisions' : '## Action Items'),
+  )
+  expect(/- (?:DECISION|ACTION @\w+|QUESTION)/.exec(noted(said))?.[0] ?? null).toBe(
+    kind && { decision: '- DECISION', promise: '- ACTION @Ana', request: '- ACTION @Unassigned' }[kind],
+  )
+  const kinds = { decision: ['decision'], promise: ['commitment'] }[kind ?? ''] ?? []
+  expect(remembered(said).map((item: { kind: string }) => item.kind)).toEqual(kinds)
+})
 
 test('notes leave out stammering, but memory quotes it, and "um" stays where it is a word', () => {
   const said = 'So, um, we, we decided to, uh, to paint the the doors.'

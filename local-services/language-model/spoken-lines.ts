@@ -86,12 +86,35 @@ export function tellingSentences(lines: SpokenLine[]) {
     )
 }
 
-/** What people promise to do, and ask others for. */
-export const DEEDS =
-  'send|share|prepare|write|draft|review|finish|introduce|book|check|update|deliver|call|ask|make|fix|set up|talk|follow up|schedule|bring|get'
-
 /** Speech recognition without a key writes no question marks. */
-export const isQuestion = (sentence: string) => /[?？]$/.test(sentence) || isWholeQuestion(sentence)
+export const isQuestion = (sentence: string) =>
+  /[?？]$|[すたう]か。?$/.test(sentence) || isWholeQuestion(sentence)
+
+/** Not in what others said: "She said I'll send it". Behind the first word, since it looks back over the sentence. */
+const FIRST_HAND = '(?<!(?:["“]|\\b(?<!I )sa(?:id|ys|ying)\\b).*)'
+/** Nor is it meant "if we decided", "once we've agreed" or where "I don't think I'll send it". */
+const MEANT =
+  "\\b(?<!\\b(?:what|how|why|if|whether|when|once|until|unless|are|have|thought|maybe|(?:not|\\w+n['’]t) \\w+) )"
+const DECISION = new RegExp(
+  `${MEANT}(?:we${FIRST_HAND}(?:['’]ve| have)?(?: all| both| also| just| already)? (?:decided|agreed|approved)(?! that(?: ?['’]s| already)\\b)(?: [^\\s,]+){2}|(?:we['’]ll|let['’]s)${FIRST_HAND} go with(?! (?:you|him|her|them)\\b)|it['’]s (?:decided|settled|approved)\\b)|決めました|決まりました|決定(?!してい?(?:ませ|な))|ことにしましょう|に決(?:め|まり)`,
+  'i',
+)
+export const isDecision = (sentence: string) => DECISION.test(sentence) && !isQuestion(sentence)
+
+/** What is done after a meeting. "Share my screen", "write that down" and "update us on it" are done at once. */
+const DEED =
+  '((?:send|share(?! (?:(?:my|the) (?:screen|time)|your|some|with)\\b)|prepare|write(?!.* (?:down|\\w*board)\\b)|draft|review|introduce (?:you|.+ to)|book|check|update(?! (?:us|me|the \\w+) on)|deliver|call(?! (?:that|this|it|on)\\b)|email|fix|set up|talk to(?! (?:you|us|that|this)\\b)|get back to(?! (?:that|this|it)\\b)|follow up|schedule|bring(?!.* (?:in|up)\\b))\\b.*)'
+const DEED_JA = '(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)'
+/** What somebody promises to do, in the first group if in English. */
+export const PROMISE = new RegExp(
+  `${MEANT}I(?:['’]ll| will|(?: am|['’]m) going to)${FIRST_HAND}(?: also| just| then)? ${DEED}|(?:${DEED_JA}|しておき|までに.+し)ます(?!か)|${DEED_JA}ておきます`,
+  'i',
+)
+/** What others are asked for, unless the question is how. */
+export const REQUEST = new RegExp(
+  `\\b(?:(?:could|can|would) you(?<!\\b(?:how|what|when|where|which|who|why)\\b[^,]*)(?: please| just)?|please)${FIRST_HAND} ${DEED}|${DEED_JA}てください`,
+  'i',
+)
 
 export function withoutEnd(sentence: string): string {
   return sentence.replace(/(?<![.。!！?？,、\s])[.。!！?？,、\s]+$/, '')

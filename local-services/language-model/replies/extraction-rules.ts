@@ -1,6 +1,6 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import { wordsOf } from '../embeddings.ts'
-import { DEEDS, withoutEnd } from '../spoken-lines.ts'
+import { isDecision, isQuestion, PROMISE, withoutEnd } from '../spoken-lines.ts'
 
 export interface Sentence {
   line: number
@@ -34,16 +34,13 @@ const EMPLOYER = new RegExp(
 )
 const INTRODUCTION = new RegExp(`(?:[Mm]y name is|[Pp]lease meet) (${NAME})`, 'u')
 const PROJECT = new RegExp(`\\b(Project ${NAME})|\\bthe (${NAME}) project\\b`, 'u')
-const PROMISE = new RegExp(`\\bI(?: will|['’]ll| am going to) ((?:${DEEDS})\\b.*)`, 'i')
-const PROMISE_JA = /までに.+(?:します|送ります)/
 const DELIVERY =
   /\bI(?: have|['’]ve)?(?: just| already)? (?:sent|shared|finished|delivered)\b|(?:送り|共有し|提出し|完了し)ました/i
 const CHASE = /\bstill waiting\b|\bhaven['’]t (?:received|got|seen)\b|まだ届いて/i
 const PLAIN_KINDS: Array<[kind: string, pattern: RegExp]> = [
-  ['decision', /\bwe(?: have|['’]ve)? (?:decided|agreed)\b|に決(?:定|め|まり)/i],
   ['price', /[$¥€]\s?\d|\d\s?(?:dollars|euros|yen|万?円)/i],
   ['objection', /\b(?:I['’]m|I am) (?:worried|concerned)\b|\bmy concern\b|懸念/i],
-  ['preference', /\bprefers?\b/i],
+  ['preference', /\b(?:I|we)(?:['’]d| would)?(?: really| all)? prefer\b|\bprefers\b/i],
 ]
 const WEEKDAYS = [
   ['sunday', '日曜'],
@@ -97,8 +94,9 @@ function promises(sentence: Sentence): Entry[] | null {
       { list: 'completions', fields: { statement, owner: speaker, commitment: promiseMeant(sentence) } },
     ]
   }
-  const deed = PROMISE.exec(statement)?.[1]
-  if (!deed && !PROMISE_JA.test(text)) return null
+  const promise = PROMISE.exec(statement)
+  if (!promise) return null
+  const deed = promise[1]
   const fields = {
     kind: 'commitment',
     subject: speaker,
@@ -123,8 +121,10 @@ function reported(deed: string, speaker: string, listener: string | null): strin
 }
 
 function plainStatement({ text, speaker, about }: Sentence): Entry[] {
-  const kind = PLAIN_KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? (about ? 'fact' : null)
-  if (!kind) return []
+  const kind = isDecision(text)
+    ? 'decision'
+    : (PLAIN_KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? (about ? 'fact' : null))
+  if (!kind || isQuestion(text)) return []
   const subject = about && !/^(?:I|We)\b/.test(text) ? about : speaker
   return [{ list: 'items', fields: { kind, subject, predicate: kind, statement: withoutEnd(text) } }]
 }

@@ -1,28 +1,40 @@
 import type { ReplyForm } from '../reply-forms.ts'
-import { isQuestion, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
+import {
+  isDecision,
+  isQuestion,
+  PROMISE,
+  REQUEST,
+  type SpokenLine,
+  spokenLines,
+  tellingSentences,
+  withoutEnd,
+} from '../spoken-lines.ts'
 import { subjectOf } from './title.ts'
 
 const BULLETS_PER_TOPIC = 5
 const MAX_TOPICS = 6
 
 function marker({ speaker, text }: SpokenLine): string {
-  if (/\b(?:we (?:have )?(?:decided|agreed?)|let's go with)\b|決め|決定/i.test(text)) return 'DECISION: '
-  if (/\bI(?:'ll| will)\b|しておきます|送ります/i.test(text)) return `ACTION @${speaker}: `
-  return isQuestion(text) ? 'QUESTION: ' : ''
+  if (isDecision(text)) return 'DECISION: '
+  if (PROMISE.test(text)) return `ACTION @${speaker}: `
+  return REQUEST.test(text) ? 'ACTION @Unassigned: ' : ''
 }
 
 /** Cuts the talk into stretches and quotes from each what sounds like a decision or a task, then the longest. */
-function topics(sentences: SpokenLine[], count: number, prefix: string): string[] {
+function topics(all: SpokenLine[], count: number, prefix: string): string[] {
+  // most questions are answered a moment later
+  const told = all.filter(each => marker(each) || !isQuestion(each.text))
+  const sentences = told.length ? told : all
   const size = Math.max(BULLETS_PER_TOPIC, Math.ceil(sentences.length / count))
-  const weight = (sentence: SpokenLine) =>
-    /^(?:DEC|ACT)/.test(marker(sentence)) ? 1000 : sentence.text.length
+  const weight = (sentence: SpokenLine) => (marker(sentence) ? 1000 : sentence.text.length)
   return Array.from({ length: Math.ceil(sentences.length / size) }, (_, i) => {
     const stretch = sentences.slice(i * size, (i + 1) * size)
-    const best = stretch.toSorted((a, b) => weight(b) - weight(a)).slice(0, BULLETS_PER_TOPIC)
+    const ranked = stretch.toSorted((a, b) => weight(b) - weight(a))
+    const best = ranked.slice(0, BULLETS_PER_TOPIC)
     const bullets = stretch
       .filter(each => best.includes(each))
       .map(each => `- ${marker(each)}${each.text} [${each.number}]`)
-    return [`## ${prefix}${subjectOf(best[0]!.text)}`, ...bullets].join('\n')
+    return [`## ${prefix}${subjectOf(ranked[0]!.text)}`, ...bullets].join('\n')
   })
 }
 

@@ -2,15 +2,16 @@ import { CJK } from '../../../common/scripts.ts'
 import { capitalised } from '../../../common/values.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import {
-  DEEDS,
-  isQuestion,
+  isDecision,
+  PROMISE,
+  REQUEST,
   type SpokenLine,
   spokenLines,
   tellingSentences,
   withoutEnd,
 } from '../spoken-lines.ts'
 
-/** The first sentences as the overview; decisions, tasks and questions by the words that usually mark them. */
+/** The first sentences as the overview; decisions and tasks by the words that usually mark them. */
 export const summary: ReplyForm = {
   name: 'summary',
   asks: ({ user }) => user.startsWith('Here is the transcript to summarize:'),
@@ -20,19 +21,16 @@ export const summary: ReplyForm = {
     const sentences = tellingSentences(lines)
     const selfName = /^Speakers: .*\bMe \(([^)]+)\)/m.exec(user)?.[1] ?? 'Me'
     const overview = (sentences.length ? sentences : lines).slice(0, 2).map(({ text }) => asSentence(text))
-    const decisions = sentences.filter(({ text }) => isDecision.test(text))
-    const tasks = sentences.filter(({ text }) => isTask.test(text) && !isDecision.test(text))
-    const questions = sentences.slice(-6).filter(({ text }) => isQuestion(text) && !isTask.test(text))
+    const decisions = sentences.filter(({ text }) => isDecision(text))
+    const tasks = sentences.filter(
+      ({ text }) => (PROMISE.test(text) || REQUEST.test(text)) && !isDecision(text),
+    )
     return [
       `# Meeting Summary\n\n## TL;DR\n${overview.join(CJK.test(overview[0] ?? '') ? '' : ' ')}`,
       section('Key Decisions', decisions.map(decisionLine)),
       section(
         'Action Items',
         tasks.map(task => taskLine(task, selfName)),
-      ),
-      section(
-        'Open Questions & Risks',
-        questions.map(({ text }) => `- ${text}`),
       ),
     ]
       .filter(Boolean)
@@ -46,14 +44,8 @@ function asSentence(text: string): string {
   return capitalised(isEnded ? text : `${text}${CJK.test(text) ? '。' : '.'}`)
 }
 
-const isDecision =
-  /\b(?:(?:we|we've|have) (?:all )?(?:decided|agreed)|(?:we'll|let's) go with|it's (?:decided|settled)|approved)\b|決めました|決まりました|決定|ことにしましょう/i
-const isTask = new RegExp(
-  `\\b(?:i'll|i will|i can|(?:could|can|would) you(?: please)?|please) (?:${DEEDS})\\b|(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)(?:ます|ておきます|てください)`,
-  'i',
-)
 const due =
-  /\b(?:by|before|until) ((?:the )?(?:end of (?:the )?|next )?(?:today|tomorrow|tonight|noon|week|month|(?:mon|tues|wednes|thurs|fri|satur|sun)day))\b|(今日|明日|明後日|今週|来週|今月|(?:(?:今|来|再来)週の?)?[月火水木金土日]曜日?)(?:中|まで)に?/i
+  / ?\b(?:by|before|until) ((?:the )?(?:end of (?:the )?|next )?(?:today|tomorrow|tonight|noon|week|month|(?:mon|tues|wednes|thurs|fri|satur|sun)day))\b|(今日|明日|明後日|今週|来週|今月|(?:(?:今|来|再来)週の?)?[月火水木金土日]曜日?)(?:中|まで)に?/i
 
 function section(heading: string, lines: string[]): string {
   return lines.length ? `## ${heading}\n${lines.slice(0, 4).join('\n')}` : ''
@@ -67,14 +59,13 @@ function decisionLine({ text }: SpokenLine): string {
 function taskLine({ speaker, text }: SpokenLine, selfName: string): string {
   const what = withoutEnd(text)
   const when = due.exec(what)
-  const [, promise] = /\b(?:i'll|i will|i can|you|please)(?: please)? (.+)/i.exec(what) ?? []
-  const task = capitalised((promise ?? what).replace(due, '').trim())
-  // a task asked of somebody has no owner until they take it
-  const promised = /\b(?:i'll|i will|i can)\b|ます$/i.test(what)
+  const promise = PROMISE.exec(what)
+  const task = capitalised(((promise ?? REQUEST.exec(what))?.[1] ?? what).replace(due, '').trim())
   return [
     `- [ ] **${task}**`,
     what,
-    ...(promised ? [`Owner: ${speaker === 'Me' ? selfName : speaker}`] : []),
+    // a task asked of somebody has no owner until they take it
+    ...(promise ? [`Owner: ${speaker === 'Me' ? selfName : speaker}`] : []),
     ...(when ? [`Due: ${when[1] ?? when[2]}`] : []),
   ].join(' — ')
 }
