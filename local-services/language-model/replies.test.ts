@@ -111,6 +111,20 @@ test.each([
   expect(remembered(said).map((item: { kind: string }) => item.kind)).toEqual(kinds)
 })
 
+test('a talk is named after what comes back in it, not after how it begins', () => {
+  const talk = [
+    'So I hope everybody had a nice weekend.',
+    'The route planner moves the stops when a driver is ill.',
+    'It knows that fridge vans take the chilled stops.',
+    'And does the route planner know which fridge vans are at the garage?',
+  ]
+  const lines = talk.map((text, i) => `[00:0${i}] Ana: ${text}`).join('\n')
+  expect(reply({ user: `Transcript:\n\n${lines}` })).toBe('Route planner, fridge vans')
+  expect(reply({ user: `Here is the transcript to summarize:\n\n---\n${lines}\n---` })).toContain(
+    'Often mentioned: route planner, fridge vans.',
+  )
+})
+
 test('notes leave out stammering, but memory quotes it, and "um" stays where it is a word', () => {
   const said = 'So, um, we, we decided to, uh, to paint the the doors.'
   expect(noted(said)).toContain('DECISION: So we decided to paint the doors. [1]')

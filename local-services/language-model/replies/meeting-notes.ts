@@ -9,7 +9,7 @@ import {
   tellingSentences,
   withoutEnd,
 } from '../spoken-lines.ts'
-import { subjectOf } from './title.ts'
+import { subjectOfAll } from './title.ts'
 
 const BULLETS_PER_TOPIC = 5
 const MAX_TOPICS = 6
@@ -34,11 +34,11 @@ function topics(all: SpokenLine[], count: number, prefix: string): string[] {
     const bullets = stretch
       .filter(each => best.includes(each))
       .map(each => `- ${marker(each)}${each.text} [${each.number}]`)
-    return [`## ${prefix}${subjectOf(ranked[0]!.text)}`, ...bullets].join('\n')
+    return [`## ${prefix}${subjectOfAll(ranked)}`, ...bullets].join('\n')
   })
 }
 
-const headline = ([first]: SpokenLine[]) => `HEADLINE: ${withoutEnd(subjectOf(first!.text))}`
+const headline = (sentences: SpokenLine[]) => `HEADLINE: ${withoutEnd(subjectOfAll(sentences))}`
 
 export const rollingNotes: ReplyForm = {
   name: 'rolling-notes',

@@ -10,8 +10,9 @@ import {
   tellingSentences,
   withoutEnd,
 } from '../spoken-lines.ts'
+import { informative, oftenMentioned } from './title.ts'
 
-/** The first sentences as the overview; decisions and tasks by the words that usually mark them. */
+/** What comes back most, else the first sentences, as the overview; decisions and tasks by the words that mark them. */
 export const summary: ReplyForm = {
   name: 'summary',
   asks: ({ user }) => user.startsWith('Here is the transcript to summarize:'),
@@ -20,7 +21,11 @@ export const summary: ReplyForm = {
     const lines = spokenLines(user)
     const sentences = tellingSentences(lines)
     const selfName = /^Speakers: .*\bMe \(([^)]+)\)/m.exec(user)?.[1] ?? 'Me'
-    const overview = (sentences.length ? sentences : lines).slice(0, 2).map(({ text }) => asSentence(text))
+    const subjects = oftenMentioned(sentences)
+    const overview =
+      subjects.length > 1
+        ? [`Often mentioned: ${subjects.slice(0, 5).join(', ')}.`]
+        : (sentences.length ? informative(sentences) : lines).slice(0, 2).map(({ text }) => asSentence(text))
     const decisions = sentences.filter(({ text }) => isDecision(text))
     const tasks = sentences.filter(
       ({ text }) => (PROMISE.test(text) || REQUEST.test(text)) && !isDecision(text),

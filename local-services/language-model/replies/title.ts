@@ -1,17 +1,72 @@
 import { CJK } from '../../../common/scripts.ts'
 import { capitalised } from '../../../common/values.ts'
+import { telltaleWords, wordsOf } from '../embeddings.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import { spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
+import {
+  isEnglish,
+  isQuestion,
+  type SpokenLine,
+  spokenLines,
+  tellingSentences,
+  withoutEnd,
+} from '../spoken-lines.ts'
 
-/** The subject of the first sentence that has one. */
+/** What comes back most, else the subject of the first sentence that has one. */
 export const title: ReplyForm = {
   name: 'title',
   asks: ({ user }) => user.startsWith('Transcript:'),
   reply: ({ user }) => {
     const lines = spokenLines(user)
-    const sentence = (tellingSentences(lines)[0] ?? lines[0])?.text ?? ''
-    return subjectOf(sentence)
+    const sentences = tellingSentences(lines)
+    return subjectOfAll(sentences.length ? sentences : lines)
   },
+}
+
+/** What many sentences are about, as a heading. */
+export function subjectOfAll(sentences: SpokenLine[]): string {
+  const subjects = oftenMentioned(sentences).slice(0, 2).join(', ')
+  return subjects ? capitalised(subjects) : subjectOf(informative(sentences)[0]?.text ?? '')
+}
+
+/** These tell a search something, but are said in any meeting. */
+const idle = new Set(
+  `actually always away back basically between big bit both cent check come comes coming different down else enough fair
+  far few great guys hundred idea looking many million minute minutes month months new next nobody often ones per percent
+  person pretty put second sense somebody someone sorry start stuff thousand using weeks whatever whole within works years
+  three four five six seven eight nine ten eleven twelve thirty fourteen forty fifteen fifty sixteen sixty twenty ninety`
+    .split(/\s+/)
+    .flatMap(wordsOf),
+)
+const namingWords = (text: string) => telltaleWords(text).filter(word => !idle.has(word))
+
+/** The sentences that name something; all when none does. */
+export function informative(sentences: SpokenLine[]): SpokenLine[] {
+  const best = sentences.filter(({ text }) => namingWords(text).length > 1 && !isQuestion(text))
+  return best.length ? best : sentences
+}
+
+/** Pairs of words that come back, first those whose words are said most: "remote control", "rubber button". */
+export function oftenMentioned(sentences: SpokenLine[]): string[] {
+  if (sentences.filter(({ text }) => isEnglish(text)).length * 2 < sentences.length) return []
+  const words = sentences
+    .flatMap(({ text }) => [...(text.match(/[\p{L}\p{N}'’-]+|\S/gu) ?? []), ''])
+    .map(word => ({ word, key: /['’](?!s$)|\d/.test(word) ? '' : namingWords(word).join(' ') }))
+  const mentions = Map.groupBy(words, ({ key }) => key)
+  const pairs = words.flatMap((second, i) => {
+    const first = words[i - 1]
+    if (!first?.key || !second.key || first.key === second.key) return []
+    const keys = [first.key, second.key]
+    const said = keys.reduce((sum, key) => sum + mentions.get(key)!.length, 0)
+    return { keys, said, text: `${first.word} ${second.word.replace(/['’]s$/, '')}` }
+  })
+  return [...Map.groupBy(pairs, ({ keys }) => keys.join(' ')).values()]
+    .filter(({ length }) => length > 1)
+    .sort((a, b) => b.length * b[0]!.said - a.length * a[0]!.said)
+    .map(([pair]) => pair!)
+    .filter(
+      ({ keys }, i, all) => !all.slice(0, i).some(better => better.keys.some(key => keys.includes(key))),
+    )
+    .map(({ text }) => text)
 }
 
 export function subjectOf(sentence: string): string {
@@ -25,7 +80,7 @@ const danglingWord =
 
 function englishSubject(sentence: string): string {
   const subject = withoutEnd(sentence).replace(opening, '')
-  return capitalised(subject.split(/\s+/).slice(0, 7).join(' ').replace(danglingWord, ''))
+  return capitalised(withoutEnd(subject.split(/\s+/).slice(0, 7).join(' ').replace(danglingWord, '')))
 }
 
 function japaneseSubject(sentence: string): string {
