@@ -30,10 +30,10 @@ export function subjectOfAll(sentences: SpokenLine[]): string {
 
 /** These tell a search something, but are said in any meeting. */
 const idle = new Set(
-  `actually always away back basically between big bit both cent check come comes coming different down else enough fair
-  far few great guys hundred idea looking many million minute minutes month months new next nobody often ones per percent
-  person pretty put second sense somebody someone sorry start stuff thousand using weeks whatever whole within works years
-  three four five six seven eight nine ten eleven twelve thirty fourteen forty fifteen fifty sixteen sixty twenty ninety`
+  `actually already always around away back basically between big bit cent come comes different down enough etcetera
+  far few getting goes great guys hundred idea looking many million minute minutes new next often ones percent person
+  pretty put second sense someone start stuff thousand through together using whole within works years three four
+  five six seven eight nine ten eleven twelve thirty fourteen forty fifteen fifty sixteen sixty twenty ninety`
     .split(/\s+/)
     .flatMap(wordsOf),
 )
