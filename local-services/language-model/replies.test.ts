@@ -89,13 +89,18 @@ test.each([
   ['So have we decided to move the launch to April then?', null],
   ['This is what we decided to do last year.', null],
   ["I don't think we decided on a date.", null],
+  ["The date we agreed on doesn't suit Ben.", null],
+  ['We tried that last year, and we decided to go back to paper.', null],
   ["I'll, uh, I'll get back to you on Tuesday.", 'promise'],
   ["I'll talk to the managers about it.", 'promise'],
   ["I'll get back to that in a minute.", null],
   ["I'll share my screen for a moment.", null],
+  ["I'll call the next item.", null],
+  ["I'll bring the meeting to a close.", null],
   ['And she said, "I\'ll send you a new list."', null],
   ['Ben, could you send me the old script?', 'request'],
   ['What would you call that colour?', null],
+  ['Could you check that you are not muted?', null],
   ['Which of them would you prefer?', null],
   ['会場は市民ホールに決まりました。', 'decision'],
   ['会場はもう決まりましたか。', null],
@@ -109,6 +114,13 @@ test.each([
   )
   const kinds = { decision: ['decision'], promise: ['commitment'] }[kind ?? ''] ?? []
   expect(remembered(said).map((item: { kind: string }) => item.kind)).toEqual(kinds)
+})
+
+test('a promise is heard far behind what others said, and ends where something else begins', () => {
+  const before = `they said it leaks ${'and I have no idea why it does that '.repeat(3)}`
+  expect(remembered(`${before}so I'll send the plan and please bring your ladder`)).toMatchObject([
+    { statement: 'Ana will send the plan' },
+  ])
 })
 
 test('a talk is named after what comes back in it, not after how it begins', () => {
@@ -131,6 +143,7 @@ test('notes leave out stammering, but memory quotes it, and "um" stays where it 
   expect(remembered(said)).toMatchObject([
     { statement: 'So we decided to paint the doors', evidence: [{ quote: said }] },
   ])
+  expect(noted("I'm off after this, this is the last point.")).toContain('after this, this is')
   expect(noted('Um zehn Uhr geht es um die Miete.')).toContain('Um zehn Uhr geht es um die Miete.')
 })
 

@@ -46,8 +46,12 @@ const smallTalk = new RegExp(
 )
 
 function withoutOpening(sentence: string): string {
-  const opening = openings.map(pattern => pattern.exec(sentence)?.[0]).find(Boolean)
-  return opening ? withoutOpening(sentence.slice(opening.length)) : sentence
+  let text = sentence
+  for (;;) {
+    const opening = openings.map(pattern => pattern.exec(text)?.[0]).find(Boolean)
+    if (!opening) return text
+    text = text.slice(opening.length)
+  }
 }
 
 const ENGLISH =
@@ -59,9 +63,9 @@ const OTHER =
 export const isEnglish = (sentence: string) =>
   ENGLISH.test(sentence) && !OTHER.test(sentence) && !CJK.test(sentence)
 
-/** "It was, it was"; content isn't doubled by mistake, as in a telephone number. */
+/** "It was, it was", but not "after this, this is". Content isn't doubled by mistake, as in a telephone number. */
 const DOUBLED =
-  /\b((?:i|we|you|he|she|it|they|there|let|nobody|somebody|this|that|the|an?|my|our|your|and|but|so|if|to|of|in|on|at|for|from|with|about|what|who|how|when|where|is|was|are|have|can|will|would|do)(?:['’]\w+)?(?: [\w'’]+){0,3})(?:,? \1\b)+/gi
+  /\b(?!(?<=\w )(?:it|you|this|that|there),)((?:i|we|you|he|she|it|they|there|let|nobody|somebody|this|that|the|an?|my|our|your|and|but|so|if|to|of|in|on|at|for|from|with|about|what|who|how|when|where|is|was|are|have|can|will|would|do)(?:['’]\w+)?(?: [\w'’]+){0,3})(?:,? \1\b)+/gi
 
 /** Without "um" and false starts. */
 function fluent(sentence: string): string {
@@ -90,29 +94,42 @@ export function tellingSentences(lines: SpokenLine[]) {
 export const isQuestion = (sentence: string) =>
   /[?？]$|[すたう]か。?$/.test(sentence) || isWholeQuestion(sentence)
 
-/** Not in what others said: "She said I'll send it". Behind the first word, since it looks back over the sentence. */
-const FIRST_HAND = '(?<!(?:["“]|\\b(?<!I )sa(?:id|ys|ying)\\b).*)'
-/** Nor is it meant "if we decided", "once we've agreed" or where "I don't think I'll send it". */
-const MEANT =
-  "\\b(?<!\\b(?:what|how|why|if|whether|when|once|until|unless|are|have|thought|maybe|(?:not|\\w+n['’]t) \\w+) )"
+/** Not what others said: "She said I'll send it". Only just before, since a recogniser may write no full stops. */
+const FIRST_HAND = '(?<!(?:["“]|\\bsa(?:id|ys?|ying)\\b).{0,100})'
+/** "We tried that last year, we decided to go on": old news. */
+const PAST = "\\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\\b"
+/** "So we decided to", but not "if we decided to" or "the date we agreed on". */
 const DECISION = new RegExp(
-  `${MEANT}(?:we${FIRST_HAND}(?:['’]ve| have)?(?: all| both| also| just| already)? (?:decided|agreed|approved)(?! that(?: ?['’]s| already)\\b)(?: [^\\s,]+){2}|(?:we['’]ll|let['’]s)${FIRST_HAND} go with(?! (?:you|him|her|them)\\b)|it['’]s (?:decided|settled|approved)\\b)|決めました|決まりました|決定(?!してい?(?:ませ|な))|ことにしましょう|に決(?:め|まり)`,
+  [
+    `(?:^|[,;:.] |\\b(?:so|and|but|then|okay|i think) )we${FIRST_HAND}(?<!${PAST}.{0,60})(?!.{0,60}${PAST})(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:not )?(?:to|on|that(?! ?['’]s| already)|we) \\w`,
+    `\\b(?:we['’]ll|let['’]s)${FIRST_HAND} go with\\b`,
+    "\\bit['’]s (?:decided|settled)[,:]",
+    '決(?:め|まり)ました|に決(?:め|まり)|決定(?!してい?(?:ませ|な))|ことにしましょう',
+  ].join('|'),
   'i',
 )
 export const isDecision = (sentence: string) => DECISION.test(sentence) && !isQuestion(sentence)
 
-/** What is done after a meeting. "Share my screen", "write that down" and "update us on it" are done at once. */
-const DEED =
-  '((?:send|share(?! (?:(?:my|the) (?:screen|time)|your|some|with)\\b)|prepare|write(?!.* (?:down|\\w*board)\\b)|draft|review|introduce (?:you|.+ to)|book|check|update(?! (?:us|me|the \\w+) on)|deliver|call(?! (?:that|this|it|on)\\b)|email|fix|set up|talk to(?! (?:you|us|that|this)\\b)|get back to(?! (?:that|this|it)\\b)|follow up|schedule|bring(?!.* (?:in|up)\\b))\\b.*)'
+/** What is done after a meeting; "share the screen", "call the vote" and "bring in Ana" are done at once. */
+const DEED = `((?:${[
+  'send|e-?mail|book|prepare|schedule|fix|set up|draft|follow up with|get back to (?:you|him|her|them)',
+  'write (?:to|up|you|the|an?)',
+  'call(?! (?:that|this|it|on|out|for|an?|(?:the )?(?:meeting|vote|question|item|next|roll))\\b)',
+  'bring(?!.{0,60} (?:in|up|back|attention|close|end)\\b)',
+  '(?:share|review|update) (?:it|them|(?:the|your)(?! (?:agenda|screen|slides?|next|remainder|house|committee)\\b))',
+  'check(?! (?:if|that you|the time))',
+  'talk to(?! (?:you|us|that|this|every\\w+)\\b)',
+  'introduce (?:you|me|us) to(?! (?:the|our)\\b)',
+].join('|')})\\b.*?)(?=,? (?:and|so|but|because)(?: then)? (?:(?:i|you|we|he|she|it|they|please)\\b|\\w+,)|$)`
 const DEED_JA = '(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)'
 /** What somebody promises to do, in the first group if in English. */
 export const PROMISE = new RegExp(
-  `${MEANT}I(?:['’]ll| will|(?: am|['’]m) going to)${FIRST_HAND}(?: also| just| then)? ${DEED}|(?:${DEED_JA}|しておき|までに.+し)ます(?!か)|${DEED_JA}ておきます`,
+  `\\b(?<!\\b(?:what|if|when|like,?|(?:not|\\w+n['’]t) \\w+) )I(?:['’]ll| will|(?: am|['’]m) (?:going to|gonna))${FIRST_HAND}(?: also| then)? ${DEED}|(?:${DEED_JA}|しておき|までに.{1,40}し)ます(?!か)|${DEED_JA}ておきます`,
   'i',
 )
 /** What others are asked for, unless the question is how. */
 export const REQUEST = new RegExp(
-  `\\b(?:(?:could|can|would) you(?<!\\b(?:how|what|when|where|which|who|why)\\b[^,]*)(?: please| just)?|please)${FIRST_HAND} ${DEED}|${DEED_JA}てください`,
+  `\\b(?:(?:could|can|would) you(?<!\\b(?:how|what|when|where|which|who|why)\\b[^,]{0,40})(?: please| just| also)?|please)${FIRST_HAND} ${DEED}|${DEED_JA}てください`,
   'i',
 )
 
