@@ -157,8 +157,8 @@ function calendarDay(now: Date, month: number, day: number, year?: string): Span
 }
 
 /** "On the 24th": of this month, or of the one before. */
-function lastDayNumbered(day: number, now: Date): Span | null {
-  const month = now.getUTCMonth() + (day > now.getUTCDate() ? 0 : 1)
+function lastDayNumbered(day: number, now: Date, saysLast: boolean): Span | null {
+  const month = now.getUTCMonth() + (saysLast || day > now.getUTCDate() ? 0 : 1)
   const time = new Date(Date.UTC(now.getUTCFullYear(), month - 1, day))
   return time.getUTCDate() === day ? [+time, +time] : null
 }
@@ -349,9 +349,10 @@ const forms: Form[] = [
   },
   {
     pattern: new RegExp(
-      String.raw`(?<![\d月])(\d{1,2})日(?=[のに]|から|以[降来])|\b(?:on|since) the (\d{1,2})(?:st|nd|rd|th)\b(?!\s+(?:of\s+)?(?:${MONTH})\b)`,
+      String.raw`(?<![\d月])(\d{1,2})日(?=[のに]|から|以[降来])|\b(?:on|since) the (\d{1,2})(?:st|nd|rd|th)\b(?!\s+(?:of\s+)?(?:${MONTH})\b)(\s+(?:of\s+)?last month\b)?`,
     ),
-    span: ([, japanese, english], now) => lastDayNumbered(Number(japanese ?? english), now),
+    span: ([, japanese, english, last], now) =>
+      lastDayNumbered(Number(japanese ?? english), now, Boolean(last)),
     soft: true,
     recurs: true,
   },
