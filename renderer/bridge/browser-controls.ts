@@ -41,7 +41,7 @@ function search(): void {
 const goBack = () => shown('[data-back]')?.click()
 
 /** On layouts without Latin letters the browser goes by the key's position. */
-function nameOf({ key, code }: KeyboardEvent): string {
+export function nameOf({ key, code }: KeyboardEvent): string {
   return /^[ -~]+$/.test(key) ? key : code.replace('Key', '')
 }
 

@@ -1,16 +1,29 @@
+import { nameOf } from './browser-controls.ts'
+
 /**
  * What is copied from a page looks as text does elsewhere: without the window's colours, which nobody can read on white
  * paper, and as plain text with the signs of its lists. Editors and fields have their own way.
  */
 export function copyAsText(): void {
+  // the browser's own way leaves out what has come since it was used last, and fails beside an open note
+  window.addEventListener('keydown', event => {
+    const { target, ctrlKey, metaKey, altKey, shiftKey } = event
+    const isField = target instanceof Element && target.matches(':read-write, [readonly]')
+    const isSelectAll = (ctrlKey || metaKey) && !altKey && !shiftKey && /^a$/i.test(nameOf(event))
+    if (event.defaultPrevented || isField || !isSelectAll) return
+    event.preventDefault()
+    getSelection()?.selectAllChildren(document.body)
+  })
   window.addEventListener('copy', event => {
     const selection = getSelection()
     const isField = event.target instanceof Element && event.target.matches('input, textarea')
-    if (event.defaultPrevented || isField || !event.clipboardData || !selection?.toString()) return
-    event.preventDefault()
+    // its text is empty beside an open note
+    if (event.defaultPrevented || isField || !event.clipboardData || selection?.type !== 'Range') return
     const range = selection.getRangeAt(0)
     const page = document.createElement('div')
     page.append(...wholeParts(range).flatMap(node => copyOf(node, range)))
+    if (!page.textContent) return
+    event.preventDefault()
     event.clipboardData.setData('text/html', page.innerHTML)
     event.clipboardData.setData('text/plain', plainText(page))
   })
@@ -33,8 +46,8 @@ function copyOf(node: Node, range: Range): Node[] {
   if (node instanceof Text) {
     const end = node === range.endContainer ? range.endOffset : node.length
     const text = node.data.slice(node === range.startContainer ? range.startOffset : 0, end)
-    // who marks a whole line also touches the next
-    if (!text) return []
+    // who marks a whole line also touches the next, and between the parts of the page are line breaks of its source
+    if (!text || node.parentNode === document.body) return []
     if (node.parentElement?.closest('pre')) return [new Text(text)]
     return text
       .split('\n')
@@ -45,6 +58,8 @@ function copyOf(node: Node, range: Range): Node[] {
   if ((display !== 'contents' && !node.checkVisibility()) || userSelect === 'none') return []
   // who marks everything means the page, not the ways to others
   if (node.localName === 'nav') return []
+  // the hidden label of a note's box repeats the text that stands beside it
+  if (node.matches('[data-checked] > label > span')) return []
   if (node instanceof HTMLInputElement) {
     if (node.type !== 'checkbox') return []
     const sign = checkSign(node.checked)
@@ -53,6 +68,7 @@ function copyOf(node: Node, range: Range): Node[] {
   }
   const content = [...node.childNodes].flatMap(child => copyOf(child, range))
   if (content.length === 0 && !node.matches('br, hr, td, th')) return []
+  if (node.matches('[data-checked] > div, [data-checked] > div > p:first-child')) return content
   // these mean nothing, but what stands apart on the page would run together
   if (node.matches('span, button, label, time, bdi'))
     return display === 'inline' || /^$| $/.test(content.map(part => part.textContent).join(''))

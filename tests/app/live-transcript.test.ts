@@ -191,10 +191,15 @@ test('of a long meeting only what is near is drawn, and what somebody works with
   await page.getByRole('button', { name: 'Ada', exact: true }).first().waitFor()
 
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-  await page.keyboard.press('Control+a')
-  await page.keyboard.press('Control+c')
-  const copied = await page.evaluate(() => navigator.clipboard.readText())
-  expect(copied.split('\n')).toHaveLength(600)
+  const copied = async () => {
+    await page.keyboard.press('Control+a')
+    await page.keyboard.press('Control+c')
+    return (await page.evaluate(() => navigator.clipboard.readText())).split('\n')
+  }
+  expect(await copied()).toHaveLength(600)
+  await hears(line(600, 0))
+  await expect.poll(() => isInSight('Line 600.')).toBe(true)
+  expect(await copied()).toHaveLength(601)
 })
 
 test('a meeting that everybody has left ends by itself, unless somebody says that it goes on', async () => {

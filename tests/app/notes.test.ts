@@ -202,6 +202,14 @@ test('tasks copied from their list keep their boxes in a note', async () => {
   await page.getByRole('heading', { name: 'Contacts' }).waitFor()
   await poll(selected).toBe('')
   await press(button('Notes'))
+
+  // a click leaves the keyboard beside the note
+  await page.getByRole('listitem').getByRole('button', { name: /^Copy/ }).click()
+  await body().getByText('bread').waitFor()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+c')
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  expect(copied).toContain('- [ ] call Ben\n- [x] 見積もり\n\na*b')
 })
 
 test('a click into a link sets the caret, and with Ctrl it opens', async () => {
