@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { DAY_MS } from '../../../common/clock.ts'
 import { cardOf } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { merge } from '../contacts/merge.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { deleteRelation, endRelation, setRelation } from '../edits/relations.ts'
 import { undo } from '../edits/undo.ts'
@@ -486,6 +487,24 @@ test.each([0, 1])('of two jobs with one employer each keeps its role when job %i
   expect([card()?.role, employments()]).toEqual([
     roles[1 - ended],
     [`${roles[1 - ended]}, ${OSTRAVA}, now`, `${roles[ended]}, ${OSTRAVA}, 2026-03-10`],
+  ])
+})
+
+test('who leaves a firm where two contacts of theirs had the job has none there', async () => {
+  const { ctx, db, hold, acceptAll, card, undoLast } = await follow(OSTRAVA)
+  for (const [i, name] of ['Daniel Novak', 'Dan Novak'].entries()) {
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+    await hold(name, i + 1, [name, `I work at ${OSTRAVA}`, ...works(name, OSTRAVA, { role: 'engineer' })])
+  }
+  await merge(ctx, { intoId: DANIEL, fromId: 'person:dan-novak' })
+  const left = works('Daniel Novak', OSTRAVA, { valid_to: 'now' })
+  await hold('left', 5, ['Daniel Novak', `I left ${OSTRAVA}`, ...left])
+  await acceptAll()
+  expect([card(), db.column('SELECT valid_to FROM relations')]).toEqual([{}, ['2026-03-05', '2026-03-05']])
+  await undoLast()
+  expect([card(), db.column('SELECT valid_to FROM relations')]).toEqual([
+    { role: 'engineer', org: OSTRAVA },
+    [null, null],
   ])
 })
 

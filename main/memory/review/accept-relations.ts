@@ -12,6 +12,7 @@ import {
   getRelationRow,
   heardIn,
   insertRelation,
+  knownSince,
   type RelationRowPatch,
   updateRelationRow,
 } from '../rows/relations.ts'
@@ -120,13 +121,23 @@ function endRelation(decided: Decided, relation: RelationRow): void {
   const validTo = relation.valid_to && relation.valid_to < proposedEnd ? relation.valid_to : proposedEnd
   result.appliedRelationIds.push(relation.id)
   result.touched.add(relation.from_id)
-  const back = relation.valid_to
-    ? []
-    : heardAgain(decided, relation, [lastToldOn(change.evidence), `${validTo}~`])
+  const heardSince = (row: RelationRow) =>
+    heardAgain(decided, row, [lastToldOn(change.evidence), `${validTo}~`])
+  const back = relation.valid_to ? [] : heardSince(relation)
   if (back.length > 0) return addFormerTime(decided, relation, validTo, back)
   const status = isOver(validTo) ? 'ended' : relation.status
+  // before the end is stored, after which the others would seem to have begun
+  const copies = copiesOf(db, relation).filter(
+    copy => knownSince(db, copy) < validTo && heardSince(copy).length === 0,
+  )
+  // while one of them holds, the role and the reporting lines would stay
+  for (const { id } of copies) updateRelationRow(db, id, { status: 'pending' })
   const roles = leaveJob(db, relation, { endedOn: validTo, toldAt: toldOn(change.evidence) })
   updateRelationRow(db, relation.id, { ...toldWithEnd(change, relation), status, validTo, sticky: true })
+  for (const row of copies) {
+    updateRelationRow(db, row.id, { status, validTo, sticky: true })
+    roles.push({ kind: 'restore_relation', payload: { row } })
+  }
   addRelationEvidence(db, relation.id, change.evidence)
   auditDecision(decided, {
     targetType: 'relation',
@@ -136,6 +147,14 @@ function endRelation(decided: Decided, relation: RelationRow): void {
     undo: { kind: 'restore_relation', payload: { row: relation, roles } },
   })
 }
+
+/** Of merged contacts, or of an update that was accepted on two computers. Another role is another job. */
+const copiesOf = (db: MemoryDb, { id, from_id, to_id, type, label, role }: RelationRow) =>
+  db.all<RelationRow>(
+    `SELECT * FROM relations WHERE id <> ? AND from_id = ? AND to_id = ? AND type = ? AND label IS ? AND role IS ?
+     AND status = 'active' AND valid_to IS NULL`,
+    ...[id, from_id, to_id, type, label, role],
+  )
 
 /** It was told last, but doesn't replace what the user entered. */
 function toldWithEnd({ action, relation }: ProposalChange, known?: RelationRow): RelationRowPatch {
