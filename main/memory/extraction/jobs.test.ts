@@ -490,6 +490,12 @@ test.each([0, 1])('of two jobs with one employer each keeps its role when job %i
   ])
 })
 
+test('the firm that has the name of somebody’s family doesn’t work elsewhere', async () => {
+  const { db, hold, summaries } = await follow('Kiefer Druck', 'Norvale')
+  await hold('one', 1, ['Me', 'Kiefer has left, he is at Norvale now', ...works('Kiefer', 'Norvale')])
+  expect([summaries(), db.column('SELECT from_id FROM relations')]).toEqual([['Kiefer works at Norvale'], []])
+})
+
 test('who leaves a firm where two contacts of theirs had the job has none there', async () => {
   const { ctx, db, hold, acceptAll, card, undoLast } = await follow(OSTRAVA)
   for (const [i, name] of ['Daniel Novak', 'Dan Novak'].entries()) {

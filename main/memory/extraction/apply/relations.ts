@@ -31,7 +31,9 @@ export interface RelationToWeigh {
 export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outcome {
   const { type, role } = relation
   const toKind = relationTargetKind(type)
-  const from = resolveMention(run, relation.from, undefined, relation.evidence)
+  // no firm that is called by the same family name
+  const fromKind = type === 'works_at' || type === 'reports_to' ? 'person' : undefined
+  const from = resolveMention(run, relation.from, fromKind, relation.evidence)
   const to = resolveMention(run, relation.to, toKind)
   if (!from || !to || from.id === to.id) return
   const evidence = evidenceEntries(run, relation.evidence)
