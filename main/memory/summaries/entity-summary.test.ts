@@ -174,6 +174,26 @@ test('a summary that could not be written for hours is written later', async () 
   expect(summary()).toBe('Ann works at Acme.')
 })
 
+test('what was deleted from a note leaves the summary while the model is away, too', async () => {
+  const { ctx, summary, complete, runJobs } = await withSummaries()
+  complete.mockRejectedValue(new Error('offline'))
+  learnedItem(ctx, { subjectId: ANN, statement: 'Ann sails' })
+  queueEntitySummary(ctx, ANN, 70)
+  await runJobs()
+  expect(summary()).toContain('Vegan')
+  noteSave(ctx, { id: 'note', markdown: 'Tall' })
+  await runJobs(180_000)
+  expect(summary()).toBeUndefined()
+})
+
+test('the model is told by which names the facts call somebody', async () => {
+  const { ctx, summary, runJobs } = await withSummaries()
+  await ctx.identity.applyOps([{ op: 'renameEntity', entity: ANN, name: 'Hanna Lund' }])
+  queueEntitySummary(ctx, ANN, 70)
+  await runJobs()
+  expect(summary()).toMatch(/Hanna Lund.*also called Ann\n.*Ann moves/is)
+})
+
 test('without any fact there is no summary, and an undo brings it back', async () => {
   const { ctx, summary, runJobs } = await withSummaries()
   const { undoToken } = deleteItem(ctx, 'promise')

@@ -8,7 +8,7 @@ import type { EntityRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { buildEntitySummaryPrompt, entitySummaryPromptVersion } from '../prompts/entity-summary-prompt.ts'
 import { nameAliasKey, nameWithAliases, type OwnerIdentity } from '../prompts/self-references.ts'
-import { getEntityRow } from '../rows/entities.ts'
+import { getEntityRow, rowAliases } from '../rows/entities.ts'
 import { insertRow } from '../rows/write-row.ts'
 import { entitySummaryFacts } from './summary-facts.ts'
 
@@ -95,9 +95,16 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
     return
   }
   const inputs = hashInputs(entity, facts, owner)
-  if ([inputs, formerInputs(facts, owner)].includes(storedInputs(db, entityId) ?? '')) return
+  const stored = storedInputs(db, entityId) ?? ''
+  if ([inputs, formerInputs(facts, owner)].includes(stored)) return
+  // the model may be away for days; after the version and the names come the facts
+  const known = entitySummaryFacts(db, entityId, ctx.names(), owner, 2).map(hash64)
+  const isAnyGone = stored.split(' ').some((input, i) => i > 2 && !known.includes(input))
+  if (isAnyGone && dropSummary(db, entityId)) ctx.emitChanged([entityId])
+  const aliases = entityId === SELF_ID ? [] : rowAliases(entity)
+  const alsoCalled = aliases.length > 0 ? [`Also called ${aliases.join(', ')}`] : []
   const reply = await ctx.llm.complete({
-    ...buildEntitySummaryPrompt(entity.name, entity.kind, facts, owner),
+    ...buildEntitySummaryPrompt(entity.name, entity.kind, [...alsoCalled, ...facts], owner),
     task: 'consolidation',
     ref: entityId,
     maxTokens: 400,
