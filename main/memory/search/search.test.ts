@@ -360,3 +360,17 @@ test.each([
   await runJobs()
   expect(meetingsOf(await searchDetailed(ctx, { query }))[0]).toBe(found)
 })
+
+test('who names a day is answered by what was said on it, and not by all that names it', async () => {
+  const { ctx, saveMeeting, runJobs } = await openTestMemory()
+  for (let days = 10; days < 40; days++)
+    saveMeeting({ id: `${days}`, date: daysAgo(days), lines: [['Me', 'The new boxes come on Wednesday.']] })
+  saveMeeting({ id: 'power', date: daysAgo(6), lines: [['Me', 'For power we pay 31 cents.']] })
+  await runJobs()
+  const ask = (query: string) => searchDetailed(ctx, { query })
+  const { passages, evidenceHits } = await ask('What was the new price for power on Wednesday?')
+  expect([passages[0]?.meetingId, evidenceHits]).toEqual(['power', 1])
+  const { status, passages: near } = await ask('What did we decide about the helicopter on Wednesday?')
+  expect([status, near.length > 0]).toEqual(['nothing_found', true])
+  expect((await ask('What happens on Wednesday?')).status).toBe('found')
+})

@@ -6,7 +6,7 @@ import type { SegmentRow } from '../../db/row-types.ts'
 import { timeSlices } from '../../db/time-slices.ts'
 import { type AskedEntity, isAnyNamed } from '../names/spoken-names.ts'
 import { termFinder } from '../question/term-hits.ts'
-import { isCjkText } from '../question/terms.ts'
+import { dropGenericVerbs, isCjkText } from '../question/terms.ts'
 import type { Question } from './question.ts'
 import type { Scope, ScopedMeeting } from './scope.ts'
 import type { SearchDeps } from './search-passages.ts'
@@ -122,10 +122,14 @@ function fitOf(
   }
   // the words of a Japanese question can't meet those of another language
   const isOtherLanguage = isCjkText(text) && !isCjkText(segment.text)
-  if (isLinked && (share > 0 || isOtherLanguage)) return 'sure'
-  if (isLinked) return 'partly'
-  if (share < ENOUGH)
-    return share > 0 || (semanticScores.get(segment.rid) ?? 0) >= SAME_MEANING ? 'unsure' : 'unrelated'
+  // a day is enough only for "What happens on Friday?"
+  const isNamed = isLinked && (asked.some(({ ids }) => ids.length > 0) || dropGenericVerbs(core).length === 0)
+  if (isNamed && (share > 0 || isOtherLanguage)) return 'sure'
+  if (isNamed) return 'partly'
+  if (share < ENOUGH) {
+    const isNear = isLinked || share > 0 || (semanticScores.get(segment.rid) ?? 0) >= SAME_MEANING
+    return isNear ? 'unsure' : 'unrelated'
+  }
   return !people || people.meetings.has(meeting.id) ? 'sure' : 'partly'
 }
 
