@@ -374,3 +374,17 @@ test('who names a day is answered by what was said on it, and not by all that na
   expect([status, near.length > 0]).toEqual(['nothing_found', true])
   expect((await ask('What happens on Wednesday?')).status).toBe('found')
 })
+
+test('who asks about a project hears of the firm of that name, too', async () => {
+  const { ctx } = await openTestMemory()
+  await ctx.identity.applyOps([
+    { op: 'upsertEntity', kind: 'project', name: 'Tessaly' },
+    { op: 'upsertEntity', kind: 'org', name: 'Tessaly Ltd' },
+    { op: 'upsertEntity', kind: 'org', name: 'Tessaly Foods' },
+  ])
+  learnedItem(ctx, { subjectId: 'project:tessaly', statement: 'Starts in May' })
+  learnedItem(ctx, { subjectId: 'org:tessaly-ltd', statement: 'Pays late' })
+  learnedItem(ctx, { subjectId: 'org:tessaly-foods', statement: 'Makes noodles' })
+  const { items } = await searchDetailed(ctx, { query: 'What do we know about Tessaly?' })
+  expect(items.map(({ statement }) => statement).sort()).toEqual(['Pays late', 'Starts in May'])
+})

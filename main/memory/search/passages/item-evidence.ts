@@ -1,7 +1,9 @@
+import { normalizeNameKey, spokenCompany } from '../../../../common/identity/name-key.ts'
 import type { MemoryItem } from '../../../../common/memory/records.ts'
 import { inTurn } from '../../../../common/search/rank-fusion.ts'
 import { distinctById, distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
+import type { EntityRow } from '../../db/row-types.ts'
 import { itemView } from '../../rows/record-views.ts'
 import { itemMatchesContent, searchItems } from '../items/item-search.ts'
 import { openCommitments, pressingCommitments } from '../items/open-commitments.ts'
@@ -40,6 +42,7 @@ export function itemEvidence(
   const searched = includeItems
     ? searchItems(db, {
         ...question,
+        entityIds: new Set([...question.entityIds, ...namesakeFirms(deps, question)]),
         query: text,
         content: core,
         hardRange: firmRange,
@@ -63,6 +66,16 @@ export function itemEvidence(
     supported: new Set(ridLists(matches).flat()),
     anchors: new Set(inTurn(ridLists(askedFor)).slice(0, Math.floor(question.limit / 2))),
   }
+}
+
+/** "Tessaly" is the project of that name, but what is known of Tessaly Ltd may be meant as well. */
+function namesakeFirms({ db, names }: SearchDeps, { entityIds }: Question): string[] {
+  const projects = [...entityIds].filter(id => id.startsWith('project:'))
+  const keys = projects.map(id => normalizeNameKey(names.name(id)))
+  if (keys.length === 0) return []
+  return db
+    .all<EntityRow>(`SELECT * FROM entity_index WHERE kind = 'org' AND NOT archived`)
+    .flatMap(({ id, name_key }) => (keys.includes(spokenCompany(name_key)) ? id : []))
 }
 
 function commitmentsInScope(
