@@ -191,7 +191,7 @@ test('the model is told by which names the facts call somebody', async () => {
   await ctx.identity.applyOps([{ op: 'renameEntity', entity: ANN, name: 'Hanna Lund' }])
   queueEntitySummary(ctx, ANN, 70)
   await runJobs()
-  expect(summary()).toMatch(/Hanna Lund.*also called Ann\n.*Ann moves/is)
+  expect(summary()).toMatch(/Hanna Lund \(also called Ann\).*Ann moves/s)
 })
 
 test('without any fact there is no summary, and an undo brings it back', async () => {

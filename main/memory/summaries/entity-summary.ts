@@ -102,9 +102,9 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
   const isAnyGone = stored.split(' ').some((input, i) => i > 2 && !known.includes(input))
   if (isAnyGone && dropSummary(db, entityId)) ctx.emitChanged([entityId])
   const aliases = entityId === SELF_ID ? [] : rowAliases(entity)
-  const alsoCalled = aliases.length > 0 ? [`Also called ${aliases.join(', ')}`] : []
+  const called = aliases.length > 0 ? `${entity.name} (also called ${aliases.join(', ')})` : entity.name
   const reply = await ctx.llm.complete({
-    ...buildEntitySummaryPrompt(entity.name, entity.kind, [...alsoCalled, ...facts], owner),
+    ...buildEntitySummaryPrompt(called, entity.kind, facts, owner),
     task: 'consolidation',
     ref: entityId,
     maxTokens: 400,
