@@ -3,7 +3,7 @@ import type { MemoryItem } from '../../../../common/memory/records.ts'
 import { inTurn } from '../../../../common/search/rank-fusion.ts'
 import { distinctById, distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
-import type { EntityRow } from '../../db/row-types.ts'
+import { listEntityRows } from '../../rows/entities.ts'
 import { itemView } from '../../rows/record-views.ts'
 import { itemMatchesContent, searchItems } from '../items/item-search.ts'
 import { openCommitments, pressingCommitments } from '../items/open-commitments.ts'
@@ -71,11 +71,9 @@ export function itemEvidence(
 /** "Tessaly" is the project of that name, but what is known of Tessaly Ltd may be meant as well. */
 function namesakeFirms({ db, names }: SearchDeps, { entityIds }: Question): string[] {
   const projects = [...entityIds].filter(id => id.startsWith('project:'))
-  const keys = projects.map(id => normalizeNameKey(names.name(id)))
-  if (keys.length === 0) return []
-  return db
-    .all<EntityRow>(`SELECT * FROM entity_index WHERE kind = 'org' AND NOT archived`)
-    .flatMap(({ id, name_key }) => (keys.includes(spokenCompany(name_key)) ? id : []))
+  const called = projects.map(id => normalizeNameKey(names.name(id)))
+  const firms = called.length > 0 ? listEntityRows(db, { kind: 'org' }) : []
+  return firms.filter(({ name_key }) => called.includes(spokenCompany(name_key))).map(({ id }) => id)
 }
 
 function commitmentsInScope(
