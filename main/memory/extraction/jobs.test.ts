@@ -496,22 +496,38 @@ test('the firm that has the name of somebody’s family doesn’t work elsewhere
   expect([summaries(), db.column('SELECT from_id FROM relations')]).toEqual([['Kiefer works at Norvale'], []])
 })
 
-test('who leaves a firm where two contacts of theirs had the job has none there', async () => {
-  const { ctx, db, hold, acceptAll, card, undoLast } = await follow(OSTRAVA)
+const AGAIN: Said = ['Dan Novak', `I work at ${OSTRAVA}`, ...works('Dan Novak', OSTRAVA)]
+
+test.each<[string, string, Said[], object]>([
+  ['has none there', '2026-03-05', [], {}],
+  ['has none after the day that was announced', '2026-03-20', [], {}],
+  ['keeps it if they told of it since', '2026-03-05', [AGAIN], { role: 'engineer', org: OSTRAVA }],
+])('who leaves a firm where two contacts of theirs had the job %s', async (_, day, since, after) => {
+  const { ctx, clock, hold, acceptAll, card, undoLast } = await follow(OSTRAVA)
   for (const [i, name] of ['Daniel Novak', 'Dan Novak'].entries()) {
     await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
     await hold(name, i + 1, [name, `I work at ${OSTRAVA}`, ...works(name, OSTRAVA, { role: 'engineer' })])
   }
+  await hold('left', 5, ['Daniel Novak', 'I leave', ...works('Daniel Novak', OSTRAVA, { valid_to: day })])
+  await hold('since', 7, ...since)
   await merge(ctx, { intoId: DANIEL, fromId: 'person:dan-novak' })
-  const left = works('Daniel Novak', OSTRAVA, { valid_to: 'now' })
-  await hold('left', 5, ['Daniel Novak', `I left ${OSTRAVA}`, ...left])
   await acceptAll()
-  expect([card(), db.column('SELECT valid_to FROM relations')]).toEqual([{}, ['2026-03-05', '2026-03-05']])
+  clock.ms += 20 * DAY_MS
+  expect(card()).toEqual(after)
   await undoLast()
-  expect([card(), db.column('SELECT valid_to FROM relations')]).toEqual([
-    { role: 'engineer', org: OSTRAVA },
-    [null, null],
-  ])
+  expect(card()).toEqual({ role: 'engineer', org: OSTRAVA })
+})
+
+test('who gives up one of two roles at a firm keeps the other', async () => {
+  const { ctx, clock, hold, acceptAll, card } = await follow()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Daniel Novak' }])
+  for (const role of ['sales manager', 'board member'])
+    await setRelation(ctx, { relation: { fromId: DANIEL, toName: OSTRAVA, type: 'works_at', role } })
+  clock.ms += 5 * DAY_MS
+  const ended = works('Daniel Novak', OSTRAVA, { role: 'sales manager', valid_to: 'now' })
+  await hold('one', '2026-03-14', ['Daniel Novak', "I'm no longer the sales manager", ...ended])
+  await acceptAll()
+  expect(card()).toEqual({ role: 'board member', org: OSTRAVA })
 })
 
 test('a role that is told with a new job is asked about when another one is known', async () => {

@@ -126,7 +126,7 @@ function endRelation(decided: Decided, relation: RelationRow): void {
   const back = relation.valid_to ? [] : heardSince(relation)
   if (back.length > 0) return addFormerTime(decided, relation, validTo, back)
   const status = isOver(validTo) ? 'ended' : relation.status
-  // before the end is stored, after which the others would seem to have begun
+  // once the end is stored, they would seem to have begun after it
   const copies = copiesOf(db, relation).filter(
     copy => knownSince(db, copy) < validTo && heardSince(copy).length === 0,
   )
