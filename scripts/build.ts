@@ -1,9 +1,10 @@
 import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
+import { writeVocabulary } from '../local-services/speech/recogniser/vocabulary.ts'
 import { bridge, mainProcess, outDir, pages } from '../vite.config.ts'
 
-// Builds dist/pages and dist/main; with --pages only the first.
+// Builds dist/pages, dist/main and the vocabulary for speech; with --pages only the first.
 
 const dist = join(import.meta.dirname, '..', 'dist')
 const quiet = { logLevel: 'warn', configFile: false } as const
@@ -13,6 +14,7 @@ await build({ ...bridge, ...quiet })
 publish('pages', 'assets')
 if (!process.argv.includes('--pages')) {
   await build({ ...mainProcess, ...quiet })
+  await writeVocabulary()
   publish('main', '.')
 }
 

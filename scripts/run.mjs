@@ -29,7 +29,7 @@ if (
   changed(at('package-lock.json')) > changed(at('node_modules', '.package-lock.json'))
 ) {
   requireWritable('Packages that Tavrine needs have to be installed')
-  console.log('Installing packages (600 MB, up to a few minutes)…')
+  console.log('Installing packages (650 MB, up to a few minutes)…')
   // npm would wait over a minute before it says that there is no network
   const quickly = ['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
   run(
@@ -101,7 +101,6 @@ function bringSystemPackages() {
   const starts = isUsersStart || command === 'bench'
   const forMeetings = {
     parec: 'pulseaudio-utils',
-    pocketsphinx_continuous: 'pocketsphinx pocketsphinx-en-us',
     mpg123: 'mpg123',
     'fc-list': 'fontconfig',
     [JAPANESE_FONT]: 'fonts-noto-cjk',
@@ -121,7 +120,7 @@ function bringSystemPackages() {
   const missing = missingPackages({ ...forMeetings, ...fileDialog })
   if (missing.length === 0) return
   console.log(
-    `For transcripts, the other side of a call, file dialogs and Japanese text: sudo apt install ${missing.join(' ')}`,
+    `For the other side of a call, imported recordings, file dialogs and Japanese text: sudo apt install ${missing.join(' ')}`,
   )
 }
 

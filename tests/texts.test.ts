@@ -52,7 +52,7 @@ test('where a text would be untrue, its other form shows', () => {
   expect(backend).toEqual([lookupText('en', 'privacy.intro'), expect.stringContaining('システム設定')])
   expect(translateTo('en', 'dictation.history.count', { n: 1 })).toBe('1 dictation')
   expect(local).toEqual([
-    expect.stringContaining('Without keys, this is a demonstration'),
+    expect.stringContaining('Without keys, Tavrine writes down only English'),
     expect.not.stringContaining('システム設定'),
   ])
 })

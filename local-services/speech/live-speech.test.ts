@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { Router } from '../router.ts'
@@ -63,24 +64,67 @@ function spoken(voice: string, text: string): Buffer {
 }
 
 test('what people say is written down, each voice with its own number', async () => {
+  const said = [
+    'We should wait until the new product is ready, because the last one came too early.',
+    'Then let us take a short break and call the customer in the morning.',
+    'Please send me the numbers for the last quarter before you leave the office.',
+    'That is no problem and you will have them on your desk this afternoon.',
+    'The new office in the city will open in the spring.',
+    'Good idea, and after that we can talk about the prices for the summer.',
+  ]
   const { socket, replies, closed } = await connect()
-  socket.send(spoken('rms', 'We should wait until the new product is ready.'))
-  socket.send(silence(800))
-  socket.send(spoken('slt', 'Then let us take a short break.'))
+  for (const [i, text] of said.entries()) {
+    socket.send(spoken(i % 2 ? 'slt' : 'rms', text))
+    socket.send(silence(800))
+  }
   socket.send('')
   expect(await closed).toBe('1000')
 
   const final = replies.flatMap(({ tokens = [] }) => tokens).filter(token => token.is_final)
-  const said = (speaker: string) =>
-    final
-      .filter(token => token.speaker === speaker)
-      .map(token => token.text)
-      .join('')
-  expect(said('1')).toBe(' We should wait until the new product is ready.')
-  expect(said('2')).toBe(' Then let us take a short break.')
+  const text = final.map(token => token.text).join('')
+  for (const words of ['the new product is ready', 'call the customer', 'on your desk', 'open in the spring'])
+    expect(text).toContain(words)
+  const speakerOf = (word: string) => final.find(token => token.text.includes(word))?.speaker
+  expect(['desk', 'spring', 'prices'].map(speakerOf)).toEqual(['2', '1', '2'])
   expect(final.every((token, i) => token.start_ms >= (final[i - 1]?.end_ms ?? 0))).toBe(true)
-  expect(replies.some(({ tokens = [] }) => tokens.length > 2 && !tokens[0]!.is_final)).toBe(true)
   expect(replies.at(-1)).toMatchObject({ finished: true })
+})
+
+test('a sentence is shown while it is said, and goes on after a pause for thought', async () => {
+  const { socket, replies, closed } = await connect()
+  const sound = Buffer.concat([
+    spoken('slt', 'I think we should'),
+    silence(1200),
+    spoken('slt', 'move the meeting to Friday.'),
+  ])
+  for (let at = 0; at < sound.length; at += 3200) {
+    socket.send(sound.subarray(at, at + 3200))
+    await sleep(100)
+  }
+  socket.send(JSON.stringify({ type: 'finalize' }))
+  expect(await closed).toBe('1000')
+  const textOf = (final: boolean) =>
+    replies.map(({ tokens = [] }) => tokens.filter(token => token.is_final === final && token.end_ms))
+  expect(textOf(false).some(tokens => tokens.length > 1)).toBe(true)
+  const final = textOf(true).flat()
+  expect(final.map(token => token.text).join('')).toMatch(/^ I think we should move the meeting to Friday\b/)
+})
+
+test('a recogniser that is killed ends only its connections, and the next one has another', async () => {
+  const speech = spoken('slt', 'Please send me the report.')
+  const heard = async ({ socket, replies }: Awaited<ReturnType<typeof connect>>) => {
+    socket.send(speech)
+    socket.send(silence(3000))
+    await expect.poll(() => replies.flatMap(({ tokens = [] }) => tokens).length).toBeGreaterThan(3)
+  }
+  const first = await connect()
+  await heard(first)
+  execFileSync('pkill', ['-KILL', '-P', String(process.pid), '-f', 'recogniser/program.ts'])
+  expect(await first.closed).toMatch(/^1012 /)
+  const next = await connect()
+  await heard(next)
+  next.socket.send('')
+  expect(await next.closed).toBe('1000')
 })
 
 test('scripted words leave when as much sound has come in', async () => {

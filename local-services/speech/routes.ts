@@ -3,7 +3,7 @@ import { serveBackup } from './backup-connection.ts'
 import { speechFaults } from './faults.ts'
 import { LiveConnection } from './live-connection.ts'
 import { startWordlessRecogniser } from './no-words.ts'
-import { startPocketSphinx } from './pocketsphinx/process.ts'
+import { startRecogniser } from './recogniser/process.ts'
 import { expectsEnglish, type Heard, type Recogniser } from './recognition.ts'
 import { playScript, scriptedWords } from './scripted-words.ts'
 
@@ -64,4 +64,4 @@ export function speechService(control = false) {
 }
 
 const recognise = (isEnglish: boolean, report: (heard: Heard) => void, lost: () => void): Recogniser =>
-  isEnglish ? startPocketSphinx(report, lost) : startWordlessRecogniser(report)
+  isEnglish ? startRecogniser(report, lost) : startWordlessRecogniser(report)

@@ -18,7 +18,7 @@ export function speechKeyRoutes(accounts: Accounts, relay: Relay): Route[] {
     'POST /api/token/soniox': async (_, { account }) =>
       json({ token: await issueSpeechKey(accounts, relay, account) }),
     'POST /api/token/stt-backup': async (_, { account }) => {
-      // the rough recogniser here must not go on with what the real service has begun
+      // the recogniser here must not go on with what the real service has begun
       if (relay.speech && !relay.backupSpeech) throw new HttpError(404, { error: 'no_backup' })
       return json(
         relay.backupSpeech

@@ -255,7 +255,7 @@ test('without a speech key, rough text takes the place of other text only when t
   const audio = readFileSync(wav)
   const meeting = await openNew({ audio, lines: liveLines.slice(0, 1) })
   await click('Re-process')
-  await shows('a rough recogniser on this computer wrote it')
+  await shows('the recogniser on this computer wrote it')
   expect(meeting.stored()).toEqual(['Speaker 1: live 0'])
   await click('Use it anyway')
   await shows('Transcript re-processed from the audio.')

@@ -309,11 +309,11 @@ export const dictation = {
     introBody:
       'Hold {key}, speak, and let go. Tavrine writes it into whatever app you are in, in Japanese, English or both.',
     introBody_local:
-      'Hold {key}, speak, and let go. Tavrine writes it into whatever app you are in. Without a speech key it understands only English, and roughly.',
+      'Hold {key}, speak, and let go. Tavrine writes it into whatever app you are in. Without a speech key it understands only English.',
     introBodyToggle:
       'Press {key}, speak, and press it again. Tavrine writes it into the app you are in, in Japanese, English or both.',
     introBodyToggle_local:
-      'Press {key}, speak, and press it again. Tavrine writes it into the app you are in. Without a speech key it understands only English, and roughly.',
+      'Press {key}, speak, and press it again. Tavrine writes it into the app you are in. Without a speech key it understands only English.',
     privacy:
       'Audio goes to the transcription service only while you dictate. Recordings are kept only if you turn that on, and only on this computer. History syncs encrypted to your other devices.',
     privacy_local:

@@ -14,7 +14,7 @@ export const failures = {
     'There was no improvement found: it tells fewer speakers apart than the present one, or gives one of them far more of the talk.',
   /** Follows the same sentence. */
   roughTranscript:
-    'Without a speech key, a rough recogniser on this computer wrote it. Enter a key in Settings under “Your own API keys” for a good one.',
+    'Without a speech key, the recogniser on this computer wrote it, which makes more mistakes. Enter a key in Settings under “Your own API keys” for a better one.',
   /** Follows the same sentence. */
   correctedMeanwhile: 'Lines were corrected while it was being made, and it would replace them.',
   modelIncomplete: 'The language model service gave no complete answer. Try again in a moment.',

@@ -4,7 +4,7 @@ export const privacy = {
   intro:
     'Your meetings live on your computer, in your Documents folder. Signing in syncs transcripts, summaries, notes, contacts, memory and dictation history to your private account so you can reach them on another machine.',
   intro_local:
-    'Without keys, this is a demonstration. Transcripts are rough and in English only. Summaries, notes and answers come from simple rules, and there is no translation.',
+    'Without keys, Tavrine writes down only English, on this computer. Summaries, notes and answers come from simple rules, and there is no translation.',
   bullet1:
     'Audio is processed by the transcription service. Transcripts and the notes you save are processed by the AI service for summaries, memory and chat. With API keys of your own, those services are the ones you have the keys for.',
   bullet1_local:

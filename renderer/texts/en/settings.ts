@@ -90,7 +90,7 @@ export const settings = {
   serviceKeysDesc:
     'Optional. With a key of your own, Tavrine uses that service through your account there. Leave both empty and it works with your Tavrine account.',
   serviceKeysDesc_local:
-    'Without keys, stand-ins on this computer do the work: rough English transcripts, and summaries made by simple rules. Enter API keys for {ownSpeech} (speech) and {ownModel} (language model) to get real quality. Your audio then goes to {ownSpeech}, and the text of your meetings and notes to {ownModel}.',
+    'Without keys, stand-ins on this computer do the work: transcripts in English only, and summaries made by simple rules. Enter API keys for {ownSpeech} (speech) and {ownModel} (language model) to get real quality. Your audio then goes to {ownSpeech}, and the text of your meetings and notes to {ownModel}.',
   speechKey: 'Speech-to-text service',
   modelKey: 'Language model service',
   keyPlaceholder: 'API key',

@@ -91,7 +91,7 @@ export const settings: typeof English = {
   serviceKeysDesc:
     '任意の項目です。APIキーを登録すると、そのサービスをご自身の契約で利用します。空のままなら、Tavrineのアカウントで利用できます。',
   serviceKeysDesc_local:
-    'キーがない場合は、このパソコン上の簡易機能で動作します（英語のみの大まかな文字起こしと、簡単なルールによる要約）。{ownSpeech}（文字起こし）と{ownModel}（AIモデル）のキーを入力すると、本来の品質で利用できます。その後は、音声が{ownSpeech}に、会議とメモのテキストが{ownModel}に送られます。',
+    'キーがない場合は、このパソコン上の簡易機能で動作します（英語のみの文字起こしと、簡単なルールによる要約）。{ownSpeech}（文字起こし）と{ownModel}（AIモデル）のキーを入力すると、本来の品質で利用できます。その後は、音声が{ownSpeech}に、会議とメモのテキストが{ownModel}に送られます。',
   speechKey: '文字起こしサービス',
   modelKey: 'AIモデルのサービス',
   keyPlaceholder: 'APIキー',

@@ -1,4 +1,4 @@
-import type { Token } from '../../recognition.ts'
+import type { Token } from '../recognition.ts'
 import { dot, FRAME_MS, type Frame, loudFrames } from './cepstra.ts'
 import { adapt, fitMixture, logLikelihood, type Mixture, supervector } from './mixture.ts'
 import { spectralClusters } from './spectral-clusters.ts'
@@ -17,7 +17,7 @@ const CHANGE_COST = 200
 const CHANGE_COST_AFTER_PAUSE = 20
 const PAUSE_MS = 250
 /** Halves of one real voice measured up to 1.1, different voices from 2.1. */
-const MIN_VOICE_DISTANCE = 1.5
+const MIN_VOICE_DISTANCE = 1.75
 
 type Word = Pick<Token, 'start_ms' | 'end_ms'>
 

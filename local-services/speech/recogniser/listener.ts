@@ -1,0 +1,225 @@
+import { BYTES_PER_MS, type Heard, type Token } from '../recognition.ts'
+import { type IsSpeech, NOTICED_AFTER, WINDOW, type Write } from './model.ts'
+import { Speakers } from './speakers.ts'
+import { lengthOf, type Span, spreadWords, type Word } from './words.ts'
+
+// lengths and places are in samples
+const SECOND = 16_000
+const SAMPLES_PER_MS = BYTES_PER_MS / 2
+/** The model loses or repeats a first word that comes at once. */
+const SILENCE_BEFORE = 0.3 * SECOND
+/** Sound around speech that belongs to it. */
+const MARGIN = { before: 0.2 * SECOND, after: 0.1 * SECOND }
+
+// The model writes long stretches better than short ones, but their words must become final.
+const PAUSE = 2 * SECOND
+/** Once so much was spoken, a short pause is enough… */
+const LONG = 3.5 * SECOND
+const SHORT_PAUSE = 0.6 * SECOND
+/** …and after this it ends at its widest pause. */
+const LONGEST = 12 * SECOND
+/** A pause after one of these is a search for words, though the model writes a full stop. */
+const LEADS_ON =
+  /\b(?:an?|the|this|these|my|your|his|her|its|our|their|and|or|but|because|if|when|that|than|as|to|of|in|at|for|from|with|by|about|into|is|are|was|were|will|would|should|could|can|have|has|i|we|they|he|she|very)\W*$/i
+/** Nobody says more in a second. */
+const MOST_LETTERS = 25
+
+/** Turns the sound of one stream into written words: a guess while somebody speaks, final ones when a stretch ended. */
+export class Listener {
+  readonly #write: Write
+  readonly #isSpeech: IsSpeech
+  readonly #report: (heard: Heard) => void
+  /** Of a whole file, they are told at its end, and nobody waits for guesses. */
+  readonly #speakers: Speakers | null
+  /** The sound that may still be needed. */
+  #sound: { from: number; samples: Int16Array }[] = []
+  /** Of a sample that came in two parts. */
+  #half = Buffer.alloc(0)
+  #heard = -SILENCE_BEFORE
+  #checked = -SILENCE_BEFORE
+  #isSpeaking = false
+  /** Where somebody spoke in the present stretch, and in those that ended but aren't written down yet. */
+  #open: Span[] = []
+  #ended: Span[][] = []
+  #guess: Token[] = []
+  #guessed = 0
+  /** If nothing more is said, the guess of a pause is final. */
+  #written = { from: 0, to: 0, words: [] as Word[] }
+  #speaker = 0
+  #work: Promise<void> | null = null
+
+  constructor(write: Write, isSpeech: IsSpeech, report: (heard: Heard) => void, isLive: boolean) {
+    this.#write = write
+    this.#isSpeech = isSpeech
+    this.#report = report
+    this.#speakers = isLive ? new Speakers() : null
+    this.#listen(new Int16Array(SILENCE_BEFORE))
+  }
+
+  feed(sound: Uint8Array): void {
+    const bytes = Buffer.concat([this.#half, sound])
+    const length = bytes.length & ~1
+    this.#half = bytes.subarray(length)
+    this.#listen(new Int16Array(new Uint8Array(bytes.subarray(0, length)).buffer))
+    this.#tell([])
+    this.#work ??= this.#catchUp().finally(() => {
+      this.#work = null
+    })
+  }
+
+  /** Resolves after the report with the last words. */
+  async finish(): Promise<void> {
+    this.#listen(new Int16Array(WINDOW))
+    this.#end(this.#open.length)
+    await this.#work
+    await this.#catchUp()
+  }
+
+  #listen(samples: Int16Array): void {
+    this.#sound.push({ from: this.#heard, samples })
+    this.#heard += samples.length
+    for (; this.#checked + WINDOW <= this.#heard; this.#checked += WINDOW) {
+      const window = { from: this.#checked, to: this.#checked + WINDOW }
+      this.#follow(this.#isSpeech(this.#soundOf(window)), window.to)
+    }
+    const needed = (this.#ended[0] ?? this.#open)[0]?.from ?? this.#checked
+    const first = this.#sound.findIndex(({ from, samples }) => from + samples.length > needed - SECOND)
+    this.#sound.splice(0, first)
+  }
+
+  #follow(isSpeech: boolean, now: number): void {
+    if (isSpeech && !this.#isSpeaking) this.#open.push({ from: now - NOTICED_AFTER.start, to: now })
+    const last = this.#open.at(-1)
+    if (last && isSpeech) last.to = now
+    else if (last && this.#isSpeaking) last.to = now - NOTICED_AFTER.end
+    this.#isSpeaking = isSpeech
+    if (!last) return
+    const pause = lengthOf(this.#open) > LONG ? SHORT_PAUSE : PAUSE
+    if (now - last.to >= pause && !LEADS_ON.test(this.#guess.at(-1)?.text ?? '')) this.#end(this.#open.length)
+    else if (now - this.#open[0]!.from >= LONGEST) this.#end(this.#widestPause())
+  }
+
+  /** How many pieces of speech lie before it; all where there is none. */
+  #widestPause(): number {
+    const pauses = this.#open.slice(1).map(({ from }, i) => from - this.#open[i]!.to)
+    return pauses.length ? pauses.indexOf(Math.max(...pauses)) + 1 : 1
+  }
+
+  #end(pieces: number): void {
+    const stretch = this.#open.splice(0, pieces)
+    if (stretch.length) this.#ended.push(stretch)
+    const last = stretch.at(-1)
+    // somebody speaks on without a pause
+    if (last && this.#isSpeaking && !this.#open.length) this.#open.push({ from: last.to, to: last.to })
+  }
+
+  async #catchUp(): Promise<void> {
+    while (this.#ended[0] || this.#isGuessDue()) {
+      const stretch = this.#ended[0]
+      if (!stretch) {
+        await this.#guessOpen()
+        continue
+      }
+      const words = await this.#wordsOf(stretch)
+      const last = words.at(-1)
+      // with a comma the model expects more, but nobody speaks on
+      if (last && !this.#open.length) last.text = last.text.replace(/,$/, '.')
+      const speakers = this.#speakers?.of(words.map(word => ({ ...word, sound: this.#soundOf(word) })))
+      this.#speaker = speakers?.at(-1) ?? this.#speaker
+      this.#ended.shift()
+      this.#guess = []
+      this.#tell(words.map((word, i) => asToken(word, speakers?.[i] ?? 0, true)))
+    }
+  }
+
+  /** Once a second, in long stretches less often, and once in a pause. */
+  #isGuessDue(): boolean {
+    const [first] = this.#open
+    const last = this.#open.at(-1)
+    if (!this.#speakers || !first || !last) return false
+    if (!this.#isSpeaking) return this.#written.to !== last.to
+    const every = Math.max(SECOND, (last.to - first.from) / 4)
+    return last.to - Math.max(first.from, this.#guessed) >= every
+  }
+
+  async #guessOpen(): Promise<void> {
+    const speech = this.#open.map(piece => ({ ...piece }))
+    const isSpeaking = this.#isSpeaking
+    this.#guessed = this.#heard
+    const words = await this.#wordsOf(speech)
+    if (this.#ended.length) return
+    // the newest words still change with every syllable
+    this.#guess = (isSpeaking ? words.slice(0, -2) : words).map(word => asToken(word, this.#speaker, false))
+    this.#tell([])
+  }
+
+  async #wordsOf(speech: Span[]): Promise<Word[]> {
+    const place = { from: speech[0]!.from, to: speech.at(-1)!.to }
+    const { from, to, words } = this.#written
+    if (from === place.from && to === place.to) return words
+    this.#written = { ...place, words: await this.#writeDown(speech) }
+    return this.#written.words
+  }
+
+  async #writeDown(speech: Span[], isHalf = false): Promise<Word[]> {
+    const sound = { from: speech[0]!.from - MARGIN.before, to: speech.at(-1)!.to + MARGIN.after }
+    const text = withoutEcho(await this.#write(this.#soundOf(sound)), lengthOf(speech) / SECOND)
+    if (isHalf || (text ? !isLoop.test(text) : lengthOf(speech) < SECOND)) return spreadWords(text, speech)
+    const halves = await Promise.all(halvesOf(speech).map(half => this.#writeDown(half, true)))
+    return halves.flat()
+  }
+
+  #soundOf({ from, to }: Span): Int16Array {
+    const sound = new Int16Array(to - from)
+    for (const chunk of this.#sound) {
+      const part = chunk.samples.subarray(Math.max(0, from - chunk.from), Math.max(0, to - chunk.from))
+      if (part.length) sound.set(part, Math.max(0, chunk.from - from))
+    }
+    return sound
+  }
+
+  #tell(tokens: Token[]): void {
+    const behind = this.#ended[0]?.[0]?.from
+    this.#report({
+      tokens: [...tokens, ...this.#guess],
+      heardMs: msAt(behind ?? this.#heard),
+      settledMs: msAt(behind ?? this.#open[0]?.from ?? this.#heard),
+    })
+  }
+}
+
+/** The model may write one thing over and over, or nothing. Half of the sound it then mostly gets right. */
+const isLoop = /(\b\S.*?)(?:\W+\1\b){3}/i
+
+/** It also says a short sentence twice, faster than anybody can. */
+function withoutEcho(text: string, seconds: number): string {
+  const [, once] = /^(.+[.?!])(?: \1)+$/.exec(text) ?? []
+  return once && text.length > MOST_LETTERS * seconds ? once : text
+}
+
+function halvesOf(speech: Span[]): [Span[], Span[]] {
+  const middle = Math.round((speech[0]!.from + speech.at(-1)!.to) / 2)
+  const first = speech
+    .filter(({ from }) => from < middle)
+    .map(({ from, to }) => ({ from, to: Math.min(to, middle) }))
+  const second = speech
+    .filter(({ to }) => to > middle)
+    .map(({ from, to }) => ({ from: Math.max(from, middle), to }))
+  return [first, second]
+}
+
+function asToken({ text, from, to }: Word, speaker: number, is_final: boolean): Token {
+  return {
+    text: ` ${text}`,
+    start_ms: msAt(from),
+    end_ms: msAt(to),
+    speaker: String(speaker + 1),
+    language: 'en',
+    is_final,
+    is_stand_in: true,
+  }
+}
+
+function msAt(place: number): number {
+  return Math.max(0, Math.round(place / SAMPLES_PER_MS))
+}
