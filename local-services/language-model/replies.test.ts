@@ -170,6 +170,7 @@ test.each([
   ['Thanks for the report, I will check it tomorrow', 'I will check it tomorrow'],
   ['Hi Ben, thanks, we will deliver on Friday.', 'we will deliver on Friday.'],
   ['Yes. No, they moved the launch to May.', 'they moved the launch to May.'],
+  ['I will call Dr. Ito tomorrow.', 'I will call Dr. Ito tomorrow.'],
   ['No budget is left for posters.', 'No budget is left for posters.'],
   ['Right now sales are down.', 'Right now sales are down.'],
   ['Thanks to Maria the report is finished.', 'Thanks to Maria the report is finished.'],

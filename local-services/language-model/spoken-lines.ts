@@ -78,11 +78,10 @@ export function tellingSentences(lines: SpokenLine[]) {
   const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' })
   return lines
     .flatMap(line =>
-      [...sentences.segment(line.text)].map(({ segment }) => ({
-        ...line,
-        text: withoutOpening(fluent(segment.trim())),
-        said: segment.trim(),
-      })),
+      // "Mr. Smith" goes on; a sign for a sign keeps the places
+      [...sentences.segment(line.text.replace(/\b(Mrs?|Ms|Dr|Prof)\. /g, '$1, '))]
+        .map(({ index, segment }) => line.text.slice(index, index + segment.length).trim())
+        .map(said => ({ ...line, text: withoutOpening(fluent(said)), said })),
     )
     .filter(
       ({ text }) =>
