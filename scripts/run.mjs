@@ -29,7 +29,7 @@ if (
   changed(at('package-lock.json')) > changed(at('node_modules', '.package-lock.json'))
 ) {
   requireWritable('Packages that Tavrine needs have to be installed')
-  console.log('Installing packages (650 MB, up to a few minutes)…')
+  console.log('Installing packages (700 MB, up to a few minutes)…')
   // npm would wait over a minute before it says that there is no network
   const quickly = ['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
   run(
