@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { HttpError } from '../../router.ts'
 import { RecogniserProgram } from '../recogniser/process.ts'
-import { BYTES_PER_MS, expectsEnglish, type Token } from '../recognition.ts'
+import { expectsEnglish, type Token } from '../recognition.ts'
 
 const BYTES_AT_ONCE = 2 ** 20
 
@@ -22,20 +22,18 @@ export async function recogniseLocally(sound: Buffer, languageHints: string[]): 
 
 async function wordsIn(sound: Buffer): Promise<Token[]> {
   const tokens: Token[] = []
-  let heardMs = 0
+  let isWhole = true
   const recogniser = new RecogniserProgram(false).listen(
-    heard => {
-      heardMs = heard.heardMs
-      tokens.push(...heard.tokens)
+    heard => tokens.push(...heard.tokens),
+    () => {
+      isWhole = false
     },
-    () => {},
   )
   for (let at = 0; at < sound.length; at += BYTES_AT_ONCE)
     recogniser.feed(sound.subarray(at, at + BYTES_AT_ONCE))
   await recogniser.finish()
   recogniser.close()
   // half a transcript must not pass for a whole one
-  if (heardMs < Math.floor(sound.length / BYTES_PER_MS))
-    throw new HttpError(503, { error: 'The local recogniser stopped early.' })
+  if (!isWhole) throw new HttpError(503, { error: 'The local recogniser stopped early.' })
   return tokens
 }

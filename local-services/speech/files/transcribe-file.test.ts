@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { wavHeader } from '../../../common/sound/wav.ts'
 import { SpeechRelay } from '../../relay/speech-relay.ts'
 import { Router } from '../../router.ts'
@@ -42,6 +42,13 @@ test('what it cannot transcribe is refused, not passed off as silence', async ()
   // by the converter for other forms of WAV, which few test machines have
   await expect(locally(hoursLong)).rejects.toThrow(/no readable audio|Install ffmpeg/)
   await expect(locally(wavHeader(0, 16_000), ['ja'])).rejects.toThrow('only knows English')
+})
+
+test('half a transcript does not pass for a whole one', async () => {
+  const sound = Buffer.concat([wavHeader(64_000, 16_000), Buffer.alloc(64_000)])
+  const kill = () =>
+    execFileSync('pkill', ['-KILL', '-P', String(process.pid), '-f', 'recogniser/program.ts'])
+  await Promise.all([expect(locally(sound)).rejects.toThrow('stopped early'), vi.waitFor(kill)])
 })
 
 test("with a relay the file goes to the provider's file API, which keeps nothing", async () => {

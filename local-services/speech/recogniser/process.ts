@@ -38,7 +38,6 @@ export class RecogniserProgram {
     return {
       feed: send,
       finish: () => {
-        if (this.#streams.has(stream)) this.#streams.set(stream, { report, finished, lost: () => {} })
         send('ended')
         return promise
       },
