@@ -110,6 +110,15 @@ test('a sentence is shown while it is said, and goes on after a pause for though
   expect(final.map(token => token.text).join('')).toMatch(/^ I think we should move the meeting to Friday\b/)
 })
 
+test('a text that breaks off in mid-sentence ends without a comma', async () => {
+  const { socket, replies, closed } = await connect()
+  socket.send(spoken('slt', 'If the price goes up, we will buy it.').subarray(0, 43_600))
+  socket.send('')
+  await closed
+  const text = replies.flatMap(({ tokens = [] }) => tokens.filter(token => token.is_final)).map(t => t.text)
+  expect(text.join('')).toMatch(/^ If the price goes up\.?$/)
+})
+
 test('a recogniser that is killed ends only its connections, and the next one has another', async () => {
   const speech = spoken('slt', 'Please send me the report.')
   const heard = async ({ socket, replies }: Awaited<ReturnType<typeof connect>>) => {

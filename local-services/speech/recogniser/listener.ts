@@ -47,6 +47,8 @@ export class Listener {
   #written = { from: 0, to: 0, words: [] as Word[] }
   #speaker = 0
   #work: Promise<void> | null = null
+  #heardMs = 0
+  #settledMs = 0
 
   constructor(write: Write, isSpeech: IsSpeech, report: (heard: Heard) => void, isLive: boolean) {
     this.#write = write
@@ -69,7 +71,13 @@ export class Listener {
 
   /** Resolves after the report with the last words. */
   async finish(): Promise<void> {
+    const end = this.#heard
+    // the detector takes only whole windows
     this.#listen(new Int16Array(WINDOW))
+    this.#heard = end
+    this.#isSpeaking = false
+    const last = this.#open.at(-1)
+    if (last) last.to = Math.min(last.to, end)
     this.#end(this.#open.length)
     await this.#work
     await this.#catchUp()
@@ -91,7 +99,7 @@ export class Listener {
     if (isSpeech && !this.#isSpeaking) this.#open.push({ from: now - NOTICED_AFTER.start, to: now })
     const last = this.#open.at(-1)
     if (last && isSpeech) last.to = now
-    else if (last && this.#isSpeaking) last.to = now - NOTICED_AFTER.end
+    else if (last && this.#isSpeaking) last.to = Math.max(last.from, now - NOTICED_AFTER.end)
     this.#isSpeaking = isSpeech
     if (!last) return
     const pause = lengthOf(this.#open) > LONG ? SHORT_PAUSE : PAUSE
@@ -164,7 +172,8 @@ export class Listener {
   async #writeDown(speech: Span[], isHalf = false): Promise<Word[]> {
     const sound = { from: speech[0]!.from - MARGIN.before, to: speech.at(-1)!.to + MARGIN.after }
     const text = withoutEcho(await this.#write(this.#soundOf(sound)), lengthOf(speech) / SECOND)
-    if (isHalf || (text ? !isLoop.test(text) : lengthOf(speech) < SECOND)) return spreadWords(text, speech)
+    if (isHalf || lengthOf(speech) < SECOND || (text && !LOOP.test(text)))
+      return spreadWords(text.replace(LOOP, '$1'), speech)
     const halves = await Promise.all(halvesOf(speech).map(half => this.#writeDown(half, true)))
     return halves.flat()
   }
@@ -180,16 +189,16 @@ export class Listener {
 
   #tell(tokens: Token[]): void {
     const behind = this.#ended[0]?.[0]?.from
-    this.#report({
-      tokens: [...tokens, ...this.#guess],
-      heardMs: msAt(behind ?? this.#heard),
-      settledMs: msAt(behind ?? this.#open[0]?.from ?? this.#heard),
-    })
+    // speech is noticed late, and what was told before still holds
+    const settled = behind ?? this.#open[0]?.from ?? this.#heard - NOTICED_AFTER.start - WINDOW
+    this.#heardMs = Math.max(this.#heardMs, msAt(behind ?? this.#heard))
+    this.#settledMs = Math.max(this.#settledMs, msAt(settled))
+    this.#report({ tokens: [...tokens, ...this.#guess], heardMs: this.#heardMs, settledMs: this.#settledMs })
   }
 }
 
 /** The model may write one thing over and over, or nothing. Half of the sound it then mostly gets right. */
-const isLoop = /(\b\S.*?)(?:\W+\1\b){3}/i
+const LOOP = /(\b\S.*?)(?:\W+\1\b){3,}/i
 
 /** It also says a short sentence twice, faster than anybody can. */
 function withoutEcho(text: string, seconds: number): string {
