@@ -83,6 +83,12 @@ export class Listener {
     await this.#catchUp()
   }
 
+  /** What isn't written down yet would only hold up the other streams. */
+  close(): void {
+    this.#open = []
+    this.#ended = []
+  }
+
   #listen(samples: Int16Array): void {
     this.#sound.push({ from: this.#heard, samples })
     this.#heard += samples.length

@@ -30,7 +30,10 @@ try {
 
   // whoever speaks at once is heard while the model is loaded
   process.on('message', async ({ stream, sound }: Order) => {
-    if (sound === 'closed') return listeners.delete(stream)
+    if (sound === 'closed') {
+      listeners.get(stream)?.close()
+      return listeners.delete(stream)
+    }
     const listener =
       listeners.get(stream) ??
       new Listener(
