@@ -110,21 +110,37 @@ export class Listener {
     if (!last) return
     const pause = lengthOf(this.#open) > LONG ? SHORT_PAUSE : PAUSE
     if (now - last.to >= pause && !LEADS_ON.test(this.#guess.at(-1)?.text ?? '')) this.#end(this.#open.length)
-    else if (now - this.#open[0]!.from >= LONGEST) this.#end(this.#widestPause())
+    else if (now - this.#open[0]!.from >= LONGEST) {
+      if (this.#open.length === 1) this.#open = this.#halvesOf(this.#open, now - 1.5 * SECOND).flat()
+      this.#end(this.#widestPause())
+    }
   }
 
-  /** How many pieces of speech lie before it; all where there is none. */
+  /** How many pieces of speech lie before it. */
   #widestPause(): number {
     const pauses = this.#open.slice(1).map(({ from }, i) => from - this.#open[i]!.to)
-    return pauses.length ? pauses.indexOf(Math.max(...pauses)) + 1 : 1
+    return pauses.indexOf(Math.max(...pauses)) + 1
+  }
+
+  /** Cut where it is quietest near there, since a word that is cut is lost or comes twice. */
+  #halvesOf(speech: Span[], near: number): [Span[], Span[]] {
+    let cut = { at: near, level: Number.POSITIVE_INFINITY }
+    for (let at = near - SECOND; at < near + SECOND; at += WINDOW) {
+      const sound = this.#soundOf({ from: at - WINDOW, to: at + WINDOW })
+      const level = sound.reduce((sum, sample) => sum + Math.abs(sample), 0)
+      if (level < cut.level) cut = { at, level }
+    }
+    const end = cut.at - MARGIN.after
+    const start = cut.at + MARGIN.before
+    return [
+      speech.filter(({ from }) => from < end).map(({ from, to }) => ({ from, to: Math.min(to, end) })),
+      speech.filter(({ to }) => to > start).map(({ from, to }) => ({ from: Math.max(from, start), to })),
+    ]
   }
 
   #end(pieces: number): void {
     const stretch = this.#open.splice(0, pieces)
     if (stretch.length) this.#ended.push(stretch)
-    const last = stretch.at(-1)
-    // somebody speaks on without a pause
-    if (last && this.#isSpeaking && !this.#open.length) this.#open.push({ from: last.to, to: last.to })
   }
 
   async #catchUp(): Promise<void> {
@@ -178,9 +194,12 @@ export class Listener {
   async #writeDown(speech: Span[], isHalf = false): Promise<Word[]> {
     const sound = { from: speech[0]!.from - MARGIN.before, to: speech.at(-1)!.to + MARGIN.after }
     const text = withoutEcho(await this.#write(this.#soundOf(sound)), lengthOf(speech) / SECOND)
-    if (isHalf || lengthOf(speech) < SECOND || (text && !LOOP.test(text)))
+    if (isHalf || lengthOf(speech) < 3 * SECOND || (text && !LOOP.test(text)))
       return spreadWords(text.replace(LOOP, '$1'), speech)
-    const halves = await Promise.all(halvesOf(speech).map(half => this.#writeDown(half, true)))
+    const middle = (speech[0]!.from + speech.at(-1)!.to) >> 1
+    const halves = await Promise.all(
+      this.#halvesOf(speech, middle).map(half => (half.length ? this.#writeDown(half, true) : [])),
+    )
     return halves.flat()
   }
 
@@ -210,17 +229,6 @@ const LOOP = /(\b\S.*?)(?:\W+\1\b){3,}/i
 function withoutEcho(text: string, seconds: number): string {
   const [, once] = /^(.+[.?!])(?: \1)+$/.exec(text) ?? []
   return once && text.length > MOST_LETTERS * seconds ? once : text
-}
-
-function halvesOf(speech: Span[]): [Span[], Span[]] {
-  const middle = Math.round((speech[0]!.from + speech.at(-1)!.to) / 2)
-  const first = speech
-    .filter(({ from }) => from < middle)
-    .map(({ from, to }) => ({ from, to: Math.min(to, middle) }))
-  const second = speech
-    .filter(({ to }) => to > middle)
-    .map(({ from, to }) => ({ from: Math.max(from, middle), to }))
-  return [first, second]
 }
 
 function asToken({ text, from, to }: Word, speaker: number, is_final: boolean): Token {
