@@ -89,7 +89,7 @@ export function tellingSentences(lines: SpokenLine[]) {
     )
 }
 
-/** Speech recognition without a key writes no question marks. */
+/** A recogniser may leave out question marks. */
 export const isQuestion = (sentence: string) =>
   /[?？]$|[すたう]か。?$/.test(sentence) || isWholeQuestion(sentence)
 
