@@ -111,30 +111,22 @@ export class Listener {
     const pause = lengthOf(this.#open) > LONG ? SHORT_PAUSE : PAUSE
     if (now - last.to >= pause && !LEADS_ON.test(this.#guess.at(-1)?.text ?? '')) this.#end(this.#open.length)
     else if (now - this.#open[0]!.from >= LONGEST) {
-      if (this.#open.length === 1) this.#open = this.#halvesOf(this.#open, now - 1.5 * SECOND).flat()
-      this.#end(this.#widestPause())
+      if (isSpeech && this.#open.length === 1) this.#open = this.#cut(last)
+      this.#end(widestPause(this.#open) || this.#open.length)
     }
   }
 
-  /** How many pieces of speech lie before it. */
-  #widestPause(): number {
-    const pauses = this.#open.slice(1).map(({ from }, i) => from - this.#open[i]!.to)
-    return pauses.indexOf(Math.max(...pauses)) + 1
-  }
-
-  /** Cut where it is quietest near there, since a word that is cut is lost or comes twice. */
-  #halvesOf(speech: Span[], near: number): [Span[], Span[]] {
-    let cut = { at: near, level: Number.POSITIVE_INFINITY }
-    for (let at = near - SECOND; at < near + SECOND; at += WINDOW) {
+  /** Near its end, where it is quietest, since a word that is cut is lost or comes twice. */
+  #cut({ from, to }: Span): Span[] {
+    let cut = { at: 0, level: Number.POSITIVE_INFINITY }
+    for (let at = to - 2.5 * SECOND; at < to - SECOND / 2; at += WINDOW) {
       const sound = this.#soundOf({ from: at - WINDOW, to: at + WINDOW })
       const level = sound.reduce((sum, sample) => sum + Math.abs(sample), 0)
       if (level < cut.level) cut = { at, level }
     }
-    const end = cut.at - MARGIN.after
-    const start = cut.at + MARGIN.before
     return [
-      speech.filter(({ from }) => from < end).map(({ from, to }) => ({ from, to: Math.min(to, end) })),
-      speech.filter(({ to }) => to > start).map(({ from, to }) => ({ from: Math.max(from, start), to })),
+      { from, to: cut.at - MARGIN.after },
+      { from: cut.at + MARGIN.before, to },
     ]
   }
 
@@ -154,11 +146,15 @@ export class Listener {
       const last = words.at(-1)
       // with a comma the model expects more, but nobody speaks on
       if (last && !this.#open.length) last.text = last.text.replace(/,$/, '.')
-      const speakers = this.#speakers?.of(words.map(word => ({ ...word, sound: this.#soundOf(word) })))
-      this.#speaker = speakers?.at(-1) ?? this.#speaker
+      const tokens = words.map(word => asToken(word, this.#speaker, true))
+      if (last && this.#speakers) {
+        const speakers = this.#speakers.of(this.#soundOf({ from: words[0]!.from, to: last.to }), tokens)
+        for (const [i, token] of tokens.entries()) token.speaker = String(speakers[i]! + 1)
+        this.#speaker = speakers.at(-1)!
+      }
       this.#ended.shift()
       this.#guess = []
-      this.#tell(words.map((word, i) => asToken(word, speakers?.[i] ?? 0, true)))
+      this.#tell(tokens)
     }
   }
 
@@ -191,16 +187,19 @@ export class Listener {
     return this.#written.words
   }
 
-  async #writeDown(speech: Span[], isHalf = false): Promise<Word[]> {
-    const sound = { from: speech[0]!.from - MARGIN.before, to: speech.at(-1)!.to + MARGIN.after }
-    const text = withoutEcho(await this.#write(this.#soundOf(sound)), lengthOf(speech) / SECOND)
-    if (isHalf || lengthOf(speech) < 3 * SECOND || (text && !LOOP.test(text)))
-      return spreadWords(text.replace(LOOP, '$1'), speech)
-    const middle = (speech[0]!.from + speech.at(-1)!.to) >> 1
-    const halves = await Promise.all(
-      this.#halvesOf(speech, middle).map(half => (half.length ? this.#writeDown(half, true) : [])),
-    )
-    return halves.flat()
+  async #writeDown(speech: Span[]): Promise<Word[]> {
+    const sound = this.#soundOf({
+      from: speech[0]!.from - MARGIN.before,
+      to: speech.at(-1)!.to + MARGIN.after,
+    })
+    const text = withoutRepeats(await this.#write(sound), lengthOf(speech) / SECOND)
+    const pause = widestPause(speech)
+    if (text || !pause) return spreadWords(text, speech)
+    // behind laughter the model can miss a whole sentence
+    return [
+      ...(await this.#writeDown(speech.slice(0, pause))),
+      ...(await this.#writeDown(speech.slice(pause))),
+    ]
   }
 
   #soundOf({ from, to }: Span): Int16Array {
@@ -222,13 +221,17 @@ export class Listener {
   }
 }
 
-/** The model may write one thing over and over, or nothing. Half of the sound it then mostly gets right. */
-const LOOP = /(\b\S.*?)(?:\W+\1\b){3,}/i
+/** How many pieces of speech lie before it; 0 without a pause. */
+function widestPause(speech: readonly Span[]): number {
+  const pauses = speech.slice(1).map(({ from }, i) => from - speech[i]!.to)
+  return pauses.indexOf(Math.max(...pauses)) + 1
+}
 
-/** It also says a short sentence twice, faster than anybody can. */
-function withoutEcho(text: string, seconds: number): string {
+/** The model may write one thing over and over, or a sentence twice, which is then faster than anybody can speak. */
+function withoutRepeats(text: string, seconds: number): string {
   const [, once] = /^(.+[.?!])(?: \1)+$/.exec(text) ?? []
-  return once && text.length > MOST_LETTERS * seconds ? once : text
+  if (once && text.length > MOST_LETTERS * seconds) return once
+  return text.replace(/(\b\S.*?)(?:\W+\1\b){3,}/i, '$1')
 }
 
 function asToken({ text, from, to }: Word, speaker: number, is_final: boolean): Token {

@@ -10,29 +10,31 @@ const WORDS = 14
 test('two people stay two, however long they talk', () => {
   const folder = mkdtempSync(join(tmpdir(), 'tavrine-speakers-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
-  const said = [
+  const sentences = [
     'We should move the meeting to next week because the report is not ready.',
     'I agree with you and I will call the customer in the morning to explain it.',
     'Please send me the numbers for the last quarter before you leave the office.',
     'That is no problem and you will have them on your desk this afternoon.',
     'The new office in the city will open in the spring and we need ten more people there.',
     'Our budget for this year is almost gone so we have to ask the board for more money.',
-  ].map((text, i) => {
+  ]
+  // the same sound again would be likest to itself
+  const backwards = sentences.map(text => text.split(' ').reverse().join(' '))
+  const said = [...sentences, ...backwards].map((text, i) => {
     const file = join(folder, 'a.wav')
     execFileSync('flite', ['-voice', i % 2 ? 'slt' : 'rms', '-t', text, '-o', file])
     return new Int16Array(new Uint8Array(readFileSync(file).subarray(44)).buffer)
   })
   const speakers = new Speakers()
   let now = 0
-  const heard = [...said, ...said].map(sound => {
-    const length = Math.floor(sound.length / WORDS)
+  const heard = said.map(sound => {
+    const length = sound.length / 16 / WORDS
     const words = Array.from({ length: WORDS }, (_, i) => ({
-      from: now + i * length,
-      to: now + (i + 1) * length,
-      sound: sound.slice(i * length, (i + 1) * length),
+      start_ms: now + i * length,
+      end_ms: now + (i + 1) * length,
     }))
-    now += sound.length + 16_000
-    return [...new Set(speakers.of(words))]
+    now += sound.length / 16 + 1000
+    return [...new Set(speakers.of(sound, words))]
   })
-  expect(heard.slice(said.length)).toEqual([[0], [1], [0], [1], [0], [1]])
+  expect(heard.slice(sentences.length)).toEqual([[0], [1], [0], [1], [0], [1]])
 })

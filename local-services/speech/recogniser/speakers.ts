@@ -1,74 +1,60 @@
-import { speakersOfWords } from '../voices/speakers-of-words.ts'
-import { lengthOf, type Span } from './words.ts'
+import type { Token } from '../recognition.ts'
+import { FRAME_MS, type Frame, loudFrames } from '../voices/cepstra.ts'
+import { atWords, voicesOf } from '../voices/speakers-of-words.ts'
 
-/** Of each person, this many samples of speech are remembered. */
-const REMEMBERED = 25 * 16_000
-/** Of many people less: comparing more would hold up every stream for seconds. */
-const REMEMBERED_IN_ALL = 4 * REMEMBERED
-/** A pause between words, as the comparison has to hear it. */
-const PAUSE = 0.25 * 16_000
+/** Of each person, the newest frames of so much speech are remembered. */
+const REMEMBERED = 40_000 / FRAME_MS
+/** By then people are told apart, and one who sounds like somebody before is the same. */
+const ACQUAINTED = 60_000 / FRAME_MS
 
-interface SpokenWord extends Span {
-  sound: Int16Array
+interface HeardFrame extends Frame {
+  speaker: number
 }
 
-/** Tells who speaks in a live stream: new words are compared with the newest ones of everybody heard so far. */
+/** Tells who speaks in a live stream: what comes new is compared with the newest speech of everybody heard so far. */
 export class Speakers {
-  #remembered: (SpokenWord & { speaker: number })[] = []
+  #remembered: HeardFrame[] = []
   #count = 0
 
-  /** From 0, in the order in which they were first heard. */
-  of(words: SpokenWord[]): number[] {
-    const before = this.#remembered
-    const voices = voicesOf([...before, ...words])
+  /** The speakers of these words, from 0 in the order in which they were first heard. The sound begins with the first. */
+  of(sound: Int16Array, words: readonly Pick<Token, 'start_ms' | 'end_ms'>[]): number[] {
+    const frames = loudFrames(sound).map(({ ms, cepstrum }) => ({ ms: ms + words[0]!.start_ms, cepstrum }))
+    const voices = voicesOf([...this.#remembered, ...frames])
     const people = this.#peopleOf(voices)
-    const all = [...before, ...words].map((word, i) => ({ ...word, speaker: people.get(voices[i]!)! }))
-    const most = Math.min(REMEMBERED, REMEMBERED_IN_ALL / this.#count)
+    const speakers = voices.slice(this.#remembered.length).map(voice => people.get(voice)!)
+    const heard = frames.map((frame, i): HeardFrame => ({ ...frame, speaker: speakers[i]! }))
     const kept = new Map<number, number>()
-    this.#remembered = all
-      .toReversed()
-      .filter(({ speaker, sound }) => {
-        const length = kept.get(speaker) ?? 0
-        kept.set(speaker, length + sound.length)
-        return length < most
+    this.#remembered = [...this.#remembered, ...heard]
+      .reverse()
+      .filter(({ speaker }) => {
+        kept.set(speaker, (kept.get(speaker) ?? 0) + 1)
+        return kept.get(speaker)! <= REMEMBERED
       })
       .reverse()
-    return all.slice(before.length).map(({ speaker }) => speaker)
+    return atWords(words, frames, speakers)
   }
 
-  /** A voice is the person whose remembered words it has most of, and at first nobody has two voices. */
-  #peopleOf(voices: number[]): Map<number, number> {
+  /** A voice is the person whose remembered speech it has most of, and at first nobody has two. */
+  #peopleOf(voices: readonly number[]): Map<number, number> {
     const shared = Map.groupBy(this.#remembered, ({ speaker }, i) => `${voices[i]} ${speaker}`)
     const pairs = [...shared]
       .sort(([, a], [, b]) => b.length - a.length)
-      .map(([pair]) => pair.split(' ').map(Number) as [number, number])
+      .map(([pair, { length }]) => {
+        const [voice, person] = pair.split(' ').map(Number) as [number, number]
+        return { voice, person, length }
+      })
     const people = new Map<number, number>()
-    for (const [voice, person] of pairs)
+    for (const { voice, person } of pairs)
       if (!people.has(voice) && ![...people.values()].includes(person)) people.set(voice, person)
-    for (const voice of voices) {
+    for (const voice of new Set(voices)) {
       if (people.has(voice)) continue
-      const known = this.#isKnown(voice, voices) ? pairs.find(([each]) => each === voice)?.[1] : undefined
-      people.set(voice, known ?? this.#count++)
+      const known = pairs.find(pair => pair.voice === voice)
+      const isKnown =
+        known &&
+        this.#remembered.length > ACQUAINTED &&
+        known.length > voices.filter(each => each === voice).length / 3
+      people.set(voice, isKnown ? known.person : this.#count++)
     }
     return people
   }
-
-  /** Now and then somebody's voice falls into two, and a long meeting would gather dozens of people. */
-  #isKnown(voice: number, voices: number[]): boolean {
-    const isVoice = (each: number) => each === voice
-    const before = voices.slice(0, this.#remembered.length).filter(isVoice).length
-    return lengthOf(this.#remembered) > REMEMBERED && before > voices.filter(isVoice).length / 3
-  }
-}
-
-function voicesOf(words: readonly SpokenWord[]): number[] {
-  let length = 0
-  const places = words.map(({ from, sound }, i) => {
-    if (i > 0 && from - words[i - 1]!.to >= PAUSE) length += PAUSE
-    length += sound.length
-    return { start_ms: (length - sound.length) / 16, end_ms: length / 16 }
-  })
-  const joined = new Int16Array(length)
-  for (const [i, { sound }] of words.entries()) joined.set(sound, places[i]!.start_ms * 16)
-  return speakersOfWords(joined, places)
 }

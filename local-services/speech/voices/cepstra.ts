@@ -9,7 +9,7 @@ const QUIET_DB = 30
 
 export interface Frame {
   ms: number
-  /** The shape of the spectrum without its loudness, normalised over the file. */
+  /** The shape of the spectrum without its loudness. */
   cepstrum: Float32Array
 }
 
@@ -40,17 +40,27 @@ export function loudFrames(samples: Int16Array): Frame[] {
     powers.push(power)
   }
   const loud = powers.toSorted((a, b) => a - b)[Math.floor(powers.length * 0.95)] ?? 0
-  const frames = powers.flatMap((power, i) =>
+  return powers.flatMap((power, i) =>
     power > loud * 10 ** (-QUIET_DB / 10)
       ? [{ ms: i * FRAME_MS, cepstrum: cepstrumAt(samples, i * HOP) }]
       : [],
   )
+}
+
+/** Without what the microphone and the room do to all of them. */
+export function normalised(frames: readonly Frame[]): Frame[] {
+  const mean = new Float64Array(DIMENSIONS)
+  const scale = new Float64Array(DIMENSIONS)
   for (let k = 0; k < DIMENSIONS; k++) {
-    const mean = frames.reduce((sum, { cepstrum }) => sum + cepstrum[k]!, 0) / frames.length
-    const variance = frames.reduce((sum, { cepstrum }) => sum + (cepstrum[k]! - mean) ** 2, 0) / frames.length
-    for (const { cepstrum } of frames) cepstrum[k] = (cepstrum[k]! - mean) / (Math.sqrt(variance) || 1)
+    mean[k] = frames.reduce((sum, { cepstrum }) => sum + cepstrum[k]!, 0) / frames.length
+    const variance =
+      frames.reduce((sum, { cepstrum }) => sum + (cepstrum[k]! - mean[k]!) ** 2, 0) / frames.length
+    scale[k] = Math.sqrt(variance) || 1
   }
-  return frames
+  return frames.map(({ ms, cepstrum }) => ({
+    ms,
+    cepstrum: cepstrum.map((value, k) => (value - mean[k]!) / scale[k]!),
+  }))
 }
 
 function cepstrumAt(samples: Int16Array, at: number): Float32Array {

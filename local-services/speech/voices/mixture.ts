@@ -5,13 +5,18 @@ const ROUNDS = 12
 const TRAINING_FRAMES = 30_000
 /** With this many frames, a stretch's own mean counts as much as the mixture's. */
 const RELEVANCE = 16
-const USAGE_WEIGHT = 1.5
 const MIN_VARIANCE = 0.05
 
 interface Component {
   weight: number
   mean: Float64Array
   variance: Float64Array
+}
+
+/** What frames add up to in a component. */
+export interface Totals {
+  count: number
+  sum: Float64Array
 }
 
 /** A diagonal Gaussian mixture. */
@@ -29,7 +34,7 @@ export function fitMixture(all: readonly Frame[]): Mixture {
     variance: new Float64Array(DIMENSIONS).fill(1),
   }))
   for (let round = 0; round < ROUNDS; round++) {
-    mixture = statistics(mixture, frames).map(({ count, sum, squares }) => ({
+    mixture = totalsOf(mixture, frames).map(({ count, sum, squares }) => ({
       weight: count / frames.length,
       mean: sum.map(value => value / count),
       variance: squares.map((value, k) => Math.max(MIN_VARIANCE, value / count - (sum[k]! / count) ** 2)),
@@ -38,30 +43,17 @@ export function fitMixture(all: readonly Frame[]): Mixture {
   return mixture
 }
 
-/** The mixture with its means and weights moved towards these frames. */
-export function adapt(mixture: Mixture, frames: readonly Frame[]): Mixture {
-  return statistics(mixture, frames).map(({ count, sum }, c) => {
+/** The mixture with its means and weights moved towards what these frames add up to. */
+export function adapt(mixture: Mixture, totals: readonly Totals[]): Mixture {
+  const frames = totals.reduce((sum, { count }) => sum + count, 0)
+  return totals.map(({ count, sum }, c) => {
     const { weight, mean, variance } = mixture[c]!
     return {
-      weight: (count + RELEVANCE * weight) / (frames.length + RELEVANCE),
+      weight: (count + RELEVANCE * weight) / (frames + RELEVANCE),
       mean: mean.map((value, k) => (sum[k]! + RELEVANCE * value) / (count + RELEVANCE)),
       variance,
     }
   })
-}
-
-/**
- * How these frames differ from the recording's speech in general. Very unlike voices get components of their own,
- * so which ones the frames use counts too.
- */
-export function supervector(mixture: Mixture, frames: readonly Frame[]): Float64Array {
-  return Float64Array.from(
-    adapt(mixture, frames).flatMap((adapted, c) => {
-      const { weight, mean, variance } = mixture[c]!
-      const shifts = adapted.mean.map((value, k) => (value - mean[k]!) * Math.sqrt(weight / variance[k]!))
-      return [...shifts, (Math.sqrt(adapted.weight) - Math.sqrt(weight)) * USAGE_WEIGHT]
-    }),
-  )
 }
 
 export function logLikelihood(mixture: Mixture, frames: readonly Frame[]): number {
@@ -82,7 +74,7 @@ function logDensities(mixture: Mixture): (frame: Frame) => number[] {
     })
 }
 
-function statistics(mixture: Mixture, frames: readonly Frame[]) {
+export function totalsOf(mixture: Mixture, frames: readonly Frame[]) {
   const densitiesOf = logDensities(mixture)
   const totals = mixture.map(() => ({
     count: 1e-6,

@@ -1,99 +1,91 @@
 import type { Token } from '../recognition.ts'
-import { dot, FRAME_MS, type Frame, loudFrames } from './cepstra.ts'
-import { adapt, fitMixture, logLikelihood, type Mixture, supervector } from './mixture.ts'
-import { spectralClusters } from './spectral-clusters.ts'
+import { FRAME_MS, type Frame, loudFrames, normalised } from './cepstra.ts'
+import { framesIn, joinAlike, sumOf } from './clusters.ts'
+import { adapt, fitMixture, logLikelihood, type Mixture, type Totals, totalsOf } from './mixture.ts'
 
-// Tells voices apart without a trained model: stretches of speech are described by how they differ from the
-// recording as a whole, and clustered. Good with clean turns, weak in noise, when people talk over each other
-// and in recordings of less than half a minute.
+// Tells voices apart without a trained model: pieces of speech are described by how they differ from the recording as
+// a whole, and clustered. Good with clean turns, weak in noise and when people talk over each other.
 
-const WINDOW_FRAMES = 1000 / FRAME_MS
-const HOP_FRAMES = 500 / FRAME_MS
+const PAUSE_MS = 100
+/** Also the least that makes a voice: a laugh isn't one. */
+const PIECE_FRAMES = 2000 / FRAME_MS
+/** In less, what is said differs more than who says it. */
+const MIN_FRAMES = 6000 / FRAME_MS
 /** Clustering takes the square of this. */
-const MAX_WINDOWS = 1000
-const MIN_WINDOWS = 12
+const MAX_CLUSTERED = 500
+const MAX_SPEAKERS = 8
+/** How many of the frames count as evidence; once clusters are chosen for their difference, it says less. */
+const SHARE = { ofPieces: 0.2, ofVoices: 0.12 }
 /** In log-likelihood: what a change of speaker must gain, without and after a pause. */
 const CHANGE_COST = 200
 const CHANGE_COST_AFTER_PAUSE = 20
-const PAUSE_MS = 250
-/** Halves of one real voice measured up to 1.1, different voices from 2.1. */
-const MIN_VOICE_DISTANCE = 1.75
 
 type Word = Pick<Token, 'start_ms' | 'end_ms'>
 
 /** The speaker of each word, numbered from 0 in the order they first speak. */
 export function speakersOfWords(samples: Int16Array, words: readonly Word[]): number[] {
   const frames = loudFrames(samples)
-  const hop = Math.max(HOP_FRAMES, Math.ceil(frames.length / MAX_WINDOWS))
-  const windows: Frame[][] = []
-  for (let at = 0; at + WINDOW_FRAMES <= frames.length; at += hop)
-    windows.push(frames.slice(at, at + WINDOW_FRAMES))
-  if (windows.length < MIN_WINDOWS) return words.map(() => 0)
-
-  const mixture = fitMixture(frames)
-  const voicesOf = (stretches: Frame[][], labels: number[]) =>
-    [...new Set(labels)].map(label => adapt(mixture, stretches.filter((_, i) => labels[i] === label).flat()))
-  const spoken = framesOfWords(frames, words)
-  const clusters = spectralClusters(
-    windows.map(window => supervector(mixture, window)),
-    WINDOW_FRAMES / hop,
-  )
-  const guess = likeliestSpeakers(voicesOf(windows, clusters), spoken, words)
-  // windows straddle turns and words don't, so the second set of voices is cleaner
-  const speakers = likeliestSpeakers(voicesOf(spoken, joinAlike(mixture, spoken, guess)), spoken, words)
+  const speakers = atWords(words, frames, voicesOf(frames))
   const order = [...new Set(speakers)]
   return speakers.map(speaker => order.indexOf(speaker))
 }
 
-/**
- * Clustering can split one voice by what it says. Such a difference doesn't show again in other words of the same
- * two clusters, while a difference of voices does.
- */
-function joinAlike(mixture: Mixture, spoken: Frame[][], speakers: number[]): number[] {
-  const halves = [...new Set(speakers)].map(speaker => {
-    const frames = spoken.filter((_, i) => speakers[i] === speaker).flat()
-    const middle = frames.length >> 1
-    return {
-      speaker,
-      early: supervector(mixture, frames.slice(0, middle)),
-      late: supervector(mixture, frames.slice(middle)),
-    }
-  })
-  const minus = (a: Float64Array, b: Float64Array) => a.map((value, k) => value - b[k]!)
-  const [closest] = halves
-    .flatMap((a, i) =>
-      halves.slice(0, i).map(b => ({ a, b, distance: dot(minus(a.early, b.early), minus(a.late, b.late)) })),
-    )
-    .sort((x, y) => x.distance - y.distance)
-  if (!closest || closest.distance >= MIN_VOICE_DISTANCE) return speakers
-  return joinAlike(
-    mixture,
-    spoken,
-    speakers.map(speaker => (speaker === closest.a.speaker ? closest.b.speaker : speaker)),
-  )
-}
-
-function framesOfWords(frames: Frame[], words: readonly Word[]): Frame[][] {
+/** Who speaks in the middle of each word. */
+export function atWords(
+  words: readonly Word[],
+  frames: readonly Frame[],
+  speakers: readonly number[],
+): number[] {
   let at = 0
-  const advanceTo = (ms: number) => {
-    while (at < frames.length && frames[at]!.ms < ms) at++
-    return at
-  }
-  return words.map(word => frames.slice(advanceTo(word.start_ms), advanceTo(word.end_ms)))
+  return words.map(({ start_ms, end_ms }) => {
+    const distance = (i: number) => Math.abs(frames[i]!.ms - (start_ms + end_ms) / 2)
+    while (at + 1 < frames.length && distance(at + 1) <= distance(at)) at++
+    return speakers[at] ?? 0
+  })
 }
 
-/** The Viterbi path through the words. */
-function likeliestSpeakers(voices: Mixture[], spoken: Frame[][], words: readonly Word[]): number[] {
+/** The voice of each frame. */
+export function voicesOf(heard: readonly Frame[]): number[] {
+  if (heard.length < MIN_FRAMES) return heard.map(() => 0)
+  const frames = normalised(heard)
+  const mixture = fitMixture(frames)
+  const pieces = piecesOf(frames)
+  const totals = pieces.map(piece => totalsOf(mixture, piece))
+  const voicesIn = (clusters: Totals[][]) =>
+    likeliestVoices(
+      clusters.map(cluster => adapt(mixture, cluster)),
+      pieces,
+    )
+  const every = Math.ceil(totals.length / MAX_CLUSTERED)
+  const some = totals.filter((_, i) => i % every === 0)
+  const guess = voicesIn(joinAlike(mixture, some, MAX_SPEAKERS, SHARE.ofPieces))
+  const guessed = [...Map.groupBy(totals, (_, i) => guess[i]).values()].map(sumOf)
+  const joined = joinAlike(mixture, guessed, MAX_SPEAKERS, SHARE.ofVoices)
+  const voices = voicesIn(joined.filter(cluster => framesIn(cluster) >= PIECE_FRAMES))
+  return pieces.flatMap((piece, i) => piece.map(() => voices[i]!))
+}
+
+/** Most people wait for a pause before they speak. */
+function piecesOf(frames: readonly Frame[]): Frame[][] {
+  const pieces: Frame[][] = []
+  for (const [i, frame] of frames.entries()) {
+    const isPause = i === 0 || frame.ms - frames[i - 1]!.ms > PAUSE_MS
+    if (isPause || pieces.at(-1)!.length === PIECE_FRAMES) pieces.push([])
+    pieces.at(-1)!.push(frame)
+  }
+  return pieces
+}
+
+/** The Viterbi path through the pieces. */
+function likeliestVoices(voices: Mixture[], pieces: Frame[][]): number[] {
   let scores = voices.map(() => 0)
   const best = () => scores.indexOf(Math.max(...scores))
-  const cameFrom = words.map((word, i) => {
-    const isAfterPause = word.start_ms - (words[i - 1]?.end_ms ?? 0) >= PAUSE_MS
+  const cameFrom = pieces.map((piece, i) => {
+    const isAfterPause = piece[0]!.ms - (pieces[i - 1]?.at(-1)?.ms ?? 0) > PAUSE_MS
     const leader = best()
     const changed = scores[leader]! - (isAfterPause ? CHANGE_COST_AFTER_PAUSE : CHANGE_COST)
-    const from = scores.map((score, speaker) => (score >= changed ? speaker : leader))
-    scores = scores.map(
-      (score, speaker) => Math.max(score, changed) + logLikelihood(voices[speaker]!, spoken[i]!),
-    )
+    const from = scores.map((score, voice) => (score >= changed ? voice : leader))
+    scores = scores.map((score, voice) => Math.max(score, changed) + logLikelihood(voices[voice]!, piece))
     return from
   })
   const path = [best()]
