@@ -1,6 +1,6 @@
-export const FRAME_MS = 10
+export const FRAME_MS = 20
 export const DIMENSIONS = 30
-const HOP = 160
+const HOP = 320
 const WINDOW = 400
 const FFT_SIZE = 512
 const BANDS = 40

@@ -4,7 +4,7 @@ import type { Mixture, Totals } from './mixture.ts'
 const RELEVANCE = 2
 const USAGE_RELEVANCE = 20
 /** More frames of a voice say nothing new, and in hours the smallest difference would add up. */
-const MAX_FRAMES = 4000
+const MAX_FRAMES = 2000
 
 interface Cluster {
   totals: Totals[]

@@ -2,9 +2,9 @@ import { DIMENSIONS, type Frame } from './cepstra.ts'
 
 const COMPONENTS = 8
 const ROUNDS = 12
-const TRAINING_FRAMES = 30_000
+const TRAINING_FRAMES = 4000
 /** With this many frames, a stretch's own mean counts as much as the mixture's. */
-const RELEVANCE = 16
+const RELEVANCE = 8
 const MIN_VARIANCE = 0.05
 
 interface Component {

@@ -15,10 +15,10 @@ const MIN_FRAMES = 6000 / FRAME_MS
 const MAX_CLUSTERED = 500
 const MAX_SPEAKERS = 8
 /** How many of the frames count as evidence; once clusters are chosen for their difference, it says less. */
-const SHARE = { ofPieces: 0.2, ofVoices: 0.12 }
+const SHARE = { ofPieces: 0.4, ofVoices: 0.24 }
 /** In log-likelihood: what a change of speaker must gain, without and after a pause. */
-const CHANGE_COST = 200
-const CHANGE_COST_AFTER_PAUSE = 20
+const CHANGE_COST = 100
+const CHANGE_COST_AFTER_PAUSE = 10
 
 type Word = Pick<Token, 'start_ms' | 'end_ms'>
 
