@@ -14,7 +14,7 @@ const MARGIN = { before: 0.2 * SECOND, after: 0.1 * SECOND }
 // The model writes long stretches better than short ones, but their words must become final.
 const PAUSE = 2 * SECOND
 /** Once so much was spoken, a short pause is enough… */
-const LONG = 3 * SECOND
+const LONG = 4 * SECOND
 const SHORT_PAUSE = 0.6 * SECOND
 /** …and after this it ends at its widest pause. */
 const LONGEST = 12 * SECOND
