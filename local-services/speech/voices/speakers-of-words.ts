@@ -61,7 +61,9 @@ export function voicesOf(heard: readonly Frame[]): number[] {
   const guess = voicesIn(joinAlike(mixture, some, MAX_SPEAKERS, SHARE.ofPieces))
   const guessed = [...Map.groupBy(totals, (_, i) => guess[i]).values()].map(sumOf)
   const joined = joinAlike(mixture, guessed, MAX_SPEAKERS, SHARE.ofVoices)
-  const voices = voicesIn(joined.filter(cluster => framesIn(cluster) >= PIECE_FRAMES))
+  const long = joined.filter(cluster => framesIn(cluster) >= PIECE_FRAMES)
+  if (long.length === 0) return heard.map(() => 0)
+  const voices = voicesIn(long)
   return pieces.flatMap((piece, i) => piece.map(() => voices[i]!))
 }
 
