@@ -4,6 +4,8 @@ import { atWords, voicesOf } from '../voices/speakers-of-words.ts'
 
 /** Of each person, the newest frames of so much speech are remembered. */
 const REMEMBERED = 40_000 / FRAME_MS
+/** Of many people less: every comparison holds up the other streams. */
+const REMEMBERED_IN_ALL = 100_000 / FRAME_MS
 /** By then people are told apart, and one who sounds like somebody before is the same. */
 const ACQUAINTED = 60_000 / FRAME_MS
 
@@ -23,12 +25,13 @@ export class Speakers {
     const people = this.#peopleOf(voices)
     const speakers = voices.slice(this.#remembered.length).map(voice => people.get(voice)!)
     const heard = frames.map((frame, i): HeardFrame => ({ ...frame, speaker: speakers[i]! }))
+    const most = Math.min(REMEMBERED, REMEMBERED_IN_ALL / this.#count)
     const kept = new Map<number, number>()
     this.#remembered = [...this.#remembered, ...heard]
       .reverse()
       .filter(({ speaker }) => {
         kept.set(speaker, (kept.get(speaker) ?? 0) + 1)
-        return kept.get(speaker)! <= REMEMBERED
+        return kept.get(speaker)! <= most
       })
       .reverse()
     return atWords(words, frames, speakers)

@@ -5,6 +5,7 @@ const RELEVANCE = 2
 const USAGE_RELEVANCE = 20
 /** More frames of a voice say nothing new, and in hours the smallest difference would add up. */
 const MAX_FRAMES = 2000
+const MAX_VOICES = 8
 
 interface Cluster {
   totals: Totals[]
@@ -13,9 +14,9 @@ interface Cluster {
 
 /**
  * Joins what sounds alike, as long as one voice explains two clusters better than two voices do, and until no more
- * than `most` are left. Neighbouring frames repeat each other, so only a share of them counts.
+ * than eight are left. Neighbouring frames repeat each other, so only a share of them counts.
  */
-export function joinAlike(mixture: Mixture, all: Totals[][], most: number, share: number): Totals[][] {
+export function joinAlike(mixture: Mixture, all: Totals[][], share: number): Totals[][] {
   const clusterOf = (whole: Totals[]): Cluster => {
     const part = Math.min(1, MAX_FRAMES / framesIn(whole))
     const totals = whole.map(({ count, sum }) => ({
@@ -33,7 +34,7 @@ export function joinAlike(mixture: Mixture, all: Totals[][], most: number, share
   let pairs = clusters.flatMap((a, i) => clusters.slice(0, i).map(b => pairOf(a, b)))
   while (pairs.length > 0) {
     const { a, b, gain } = pairs.reduce((best, pair) => (pair.gain > best.gain ? pair : best))
-    if (gain < 0 && clusters.length <= most) break
+    if (gain < 0 && clusters.length <= MAX_VOICES) break
     const joined = clusterOf(sumOf([a.totals, b.totals]))
     const isOther = (cluster: Cluster) => cluster !== a && cluster !== b
     clusters = clusters.filter(isOther)

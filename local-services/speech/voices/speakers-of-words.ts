@@ -13,7 +13,6 @@ const PIECE_FRAMES = 2000 / FRAME_MS
 const MIN_FRAMES = 6000 / FRAME_MS
 /** Clustering takes the square of this. */
 const MAX_CLUSTERED = 500
-const MAX_SPEAKERS = 8
 /** How many of the frames count as evidence; once clusters are chosen for their difference, it says less. */
 const SHARE = { ofPieces: 0.4, ofVoices: 0.24 }
 /** In log-likelihood: what a change of speaker must gain, without and after a pause. */
@@ -58,9 +57,9 @@ export function voicesOf(heard: readonly Frame[]): number[] {
     )
   const every = Math.ceil(totals.length / MAX_CLUSTERED)
   const some = totals.filter((_, i) => i % every === 0)
-  const guess = voicesIn(joinAlike(mixture, some, MAX_SPEAKERS, SHARE.ofPieces))
+  const guess = voicesIn(joinAlike(mixture, some, SHARE.ofPieces))
   const guessed = [...Map.groupBy(totals, (_, i) => guess[i]).values()].map(sumOf)
-  const joined = joinAlike(mixture, guessed, MAX_SPEAKERS, SHARE.ofVoices)
+  const joined = joinAlike(mixture, guessed, SHARE.ofVoices)
   const long = joined.filter(cluster => framesIn(cluster) >= PIECE_FRAMES)
   if (long.length === 0) return heard.map(() => 0)
   const voices = voicesIn(long)
