@@ -14,7 +14,7 @@ const MIN_FRAMES = 6000 / FRAME_MS
 /** Clustering takes the square of this. */
 const MAX_CLUSTERED = 500
 /** How many of the frames count as evidence; once clusters are chosen for their difference, it says less. */
-const SHARE = { ofPieces: 0.4, ofVoices: 0.24 }
+const SHARE = { ofPieces: 0.4, ofVoices: 0.2 }
 /** In log-likelihood: what a change of speaker must gain, without and after a pause. */
 const CHANGE_COST = 100
 const CHANGE_COST_AFTER_PAUSE = 10
