@@ -1,6 +1,6 @@
 import { BYTES_PER_MS, type Heard, type Token } from '../recognition.ts'
+import { Speakers } from '../voices/speakers.ts'
 import { type IsSpeech, NOTICED_AFTER, WINDOW, type Write } from './model.ts'
-import { Speakers } from './speakers.ts'
 import { lengthOf, type Span, spreadWords, type Word } from './words.ts'
 
 // lengths and places are in samples
@@ -29,8 +29,9 @@ export class Listener {
   readonly #write: Write
   readonly #isSpeech: IsSpeech
   readonly #report: (heard: Heard) => void
-  /** Of a whole file, they are told at its end, and nobody waits for guesses. */
-  readonly #speakers: Speakers | null
+  /** Nobody waits for a file's guesses, and its speakers are told apart best at its end. */
+  readonly #isLive: boolean
+  readonly #speakers = new Speakers()
   /** The sound that may still be needed. */
   #sound: { from: number; samples: Int16Array }[] = []
   /** Of a sample that came in two parts. */
@@ -45,6 +46,8 @@ export class Listener {
   #guessed = 0
   /** If nothing more is said, the guess of a pause is final. */
   #written = { from: 0, to: 0, words: [] as Word[] }
+  /** Nobody knows yet who said them. */
+  #unnamed: Word[] = []
   #speaker = 0
   #work: Promise<void> | null = null
   #heardMs = 0
@@ -54,7 +57,7 @@ export class Listener {
     this.#write = write
     this.#isSpeech = isSpeech
     this.#report = report
-    this.#speakers = isLive ? new Speakers() : null
+    this.#isLive = isLive
     this.#listen(new Int16Array(SILENCE_BEFORE))
   }
 
@@ -81,6 +84,7 @@ export class Listener {
     this.#end(this.#open.length)
     await this.#work
     await this.#catchUp()
+    this.#tell(this.#named())
   }
 
   /** What isn't written down yet would only hold up the other streams. */
@@ -96,7 +100,7 @@ export class Listener {
       const window = { from: this.#checked, to: this.#checked + WINDOW }
       this.#follow(this.#isSpeech(this.#soundOf(window)), window.to)
     }
-    const needed = (this.#ended[0] ?? this.#open)[0]?.from ?? this.#checked
+    const needed = (this.#unnamed[0] ?? (this.#ended[0] ?? this.#open)[0])?.from ?? this.#checked
     const first = this.#sound.findIndex(({ from, samples }) => from + samples.length > needed - SECOND)
     this.#sound.splice(0, first)
   }
@@ -146,23 +150,28 @@ export class Listener {
       const last = words.at(-1)
       // with a comma the model expects more, but nobody speaks on
       if (last && !this.#open.length) last.text = last.text.replace(/,$/, '.')
-      const tokens = words.map(word => asToken(word, this.#speaker, true))
-      if (last && this.#speakers) {
-        const speakers = this.#speakers.of(this.#soundOf({ from: words[0]!.from, to: last.to }), tokens)
-        for (const [i, token] of tokens.entries()) token.speaker = String(speakers[i]! + 1)
-        this.#speaker = speakers.at(-1)!
-      }
+      this.#unnamed.push(...words)
       this.#ended.shift()
       this.#guess = []
-      this.#tell(tokens)
+      this.#tell(this.#isLive ? this.#named() : [])
     }
+  }
+
+  #named(): Token[] {
+    const words = this.#unnamed.splice(0)
+    if (!words[0]) return []
+    const sound = this.#soundOf({ from: words[0].from, to: words.at(-1)!.to })
+    const tokens = words.map(word => asToken(word, 0, true))
+    const speakers = this.#speakers.of(sound, tokens)
+    this.#speaker = speakers.at(-1)!
+    return tokens.map((token, i) => ({ ...token, speaker: String(speakers[i]! + 1) }))
   }
 
   /** Once a second, in long stretches less often, and once in a pause. */
   #isGuessDue(): boolean {
     const [first] = this.#open
     const last = this.#open.at(-1)
-    if (!this.#speakers || !first || !last) return false
+    if (!this.#isLive || !first || !last) return false
     if (!this.#isSpeaking) return this.#written.to !== last.to
     const every = Math.max(SECOND, (last.to - first.from) / 4)
     return last.to - Math.max(first.from, this.#guessed) >= every

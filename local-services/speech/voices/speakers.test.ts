@@ -38,3 +38,12 @@ test('two people stay two, however long they talk', () => {
   })
   expect(heard.slice(sentences.length)).toEqual([[0], [1], [0], [1], [0], [1]])
 })
+
+test('several voices that are all too short to be told apart are one', () => {
+  const pitches = [200, 500, 1200, 3000]
+  const sound = Int16Array.from({ length: 4 * 32_000 }, (_, i) =>
+    i % 32_000 < 28_000 ? 8000 * Math.sin((2 * Math.PI * pitches[Math.floor(i / 32_000)]! * i) / 16_000) : 0,
+  )
+  const words = pitches.map((_, i) => ({ start_ms: i * 2000, end_ms: i * 2000 + 1700 }))
+  expect(new Speakers().of(sound, words)).toEqual([0, 0, 0, 0])
+})

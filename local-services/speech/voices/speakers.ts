@@ -1,6 +1,6 @@
 import type { Token } from '../recognition.ts'
-import { FRAME_MS, type Frame, loudFrames } from '../voices/cepstra.ts'
-import { atWords, voicesOf } from '../voices/speakers-of-words.ts'
+import { FRAME_MS, type Frame, loudFrames } from './cepstra.ts'
+import { voicesOf } from './voices.ts'
 
 /** Of each person, the newest frames of so much speech are remembered. */
 const REMEMBERED = 40_000 / FRAME_MS
@@ -9,17 +9,19 @@ const REMEMBERED_IN_ALL = 100_000 / FRAME_MS
 /** By then people are told apart, and one who sounds like somebody before is the same. */
 const ACQUAINTED = 60_000 / FRAME_MS
 
+type Word = Pick<Token, 'start_ms' | 'end_ms'>
+
 interface HeardFrame extends Frame {
   speaker: number
 }
 
-/** Tells who speaks in a live stream: what comes new is compared with the newest speech of everybody heard so far. */
+/** Tells who speaks: what comes new is compared with the newest speech of everybody heard so far. */
 export class Speakers {
   #remembered: HeardFrame[] = []
   #count = 0
 
   /** The speakers of these words, from 0 in the order in which they were first heard. The sound begins with the first. */
-  of(sound: Int16Array, words: readonly Pick<Token, 'start_ms' | 'end_ms'>[]): number[] {
+  of(sound: Int16Array, words: readonly Word[]): number[] {
     const frames = loudFrames(sound).map(({ ms, cepstrum }) => ({ ms: ms + words[0]!.start_ms, cepstrum }))
     const voices = voicesOf([...this.#remembered, ...frames])
     const people = this.#peopleOf(voices)
@@ -60,4 +62,14 @@ export class Speakers {
     }
     return people
   }
+}
+
+/** Who speaks in the middle of each word. */
+function atWords(words: readonly Word[], frames: readonly Frame[], speakers: readonly number[]): number[] {
+  let at = 0
+  return words.map(({ start_ms, end_ms }) => {
+    const distance = (i: number) => Math.abs(frames[i]!.ms - (start_ms + end_ms) / 2)
+    while (at + 1 < frames.length && distance(at + 1) <= distance(at)) at++
+    return speakers[at] ?? 0
+  })
 }

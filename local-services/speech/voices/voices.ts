@@ -1,5 +1,4 @@
-import type { Token } from '../recognition.ts'
-import { FRAME_MS, type Frame, loudFrames, normalised } from './cepstra.ts'
+import { FRAME_MS, type Frame, normalised } from './cepstra.ts'
 import { framesIn, joinAlike, sumOf } from './clusters.ts'
 import { adapt, fitMixture, logLikelihood, type Mixture, type Totals, totalsOf } from './mixture.ts'
 
@@ -18,30 +17,6 @@ const SHARE = { ofPieces: 0.4, ofVoices: 0.2 }
 /** In log-likelihood: what a change of speaker must gain, without and after a pause. */
 const CHANGE_COST = 100
 const CHANGE_COST_AFTER_PAUSE = 10
-
-type Word = Pick<Token, 'start_ms' | 'end_ms'>
-
-/** The speaker of each word, numbered from 0 in the order they first speak. */
-export function speakersOfWords(samples: Int16Array, words: readonly Word[]): number[] {
-  const frames = loudFrames(samples)
-  const speakers = atWords(words, frames, voicesOf(frames))
-  const order = [...new Set(speakers)]
-  return speakers.map(speaker => order.indexOf(speaker))
-}
-
-/** Who speaks in the middle of each word. */
-export function atWords(
-  words: readonly Word[],
-  frames: readonly Frame[],
-  speakers: readonly number[],
-): number[] {
-  let at = 0
-  return words.map(({ start_ms, end_ms }) => {
-    const distance = (i: number) => Math.abs(frames[i]!.ms - (start_ms + end_ms) / 2)
-    while (at + 1 < frames.length && distance(at + 1) <= distance(at)) at++
-    return speakers[at] ?? 0
-  })
-}
 
 /** The voice of each frame. */
 export function voicesOf(heard: readonly Frame[]): number[] {
