@@ -18,7 +18,7 @@ export async function decodeAudio(audio: AudioFile): Promise<Buffer> {
   const start = isPath ? await startOf(audio) : Buffer.from(audio.subarray(0, HEADER.length))
   // all but the two lengths
   if (start.subarray(8, 40).equals(HEADER.subarray(8, 40)))
-    return Buffer.from(isPath ? await readFile(audio) : audio).subarray(HEADER.length)
+    return (isPath ? await readFile(audio) : Buffer.from(audio)).subarray(HEADER.length)
 
   const isMp3 = start.toString('latin1', 0, 3) === 'ID3' || (start[0] === 0xff && (start[1]! & 0xe6) === 0xe2)
   const program = isMp3 ? 'mpg123' : 'ffmpeg'

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { HttpError } from '../../router.ts'
 import { RecogniserProgram } from '../recogniser/process.ts'
 import { expectsEnglish, type Token } from '../recognition.ts'
@@ -18,8 +19,11 @@ export async function recogniseLocally(sound: Buffer, languageHints: string[]): 
       isWhole = false
     },
   )
-  for (let at = 0; at < sound.length; at += BYTES_AT_ONCE)
+  for (let at = 0; at < sound.length; at += BYTES_AT_ONCE) {
     recogniser.feed(sound.subarray(at, at + BYTES_AT_ONCE))
+    // live streams come through here, too
+    await setImmediate()
+  }
   await recogniser.finish()
   recogniser.close()
   // half a transcript must not pass for a whole one
