@@ -14,9 +14,8 @@ const MIN_FRAMES = 6000 / FRAME_MS
 const MAX_CLUSTERED = 500
 /** How many of the frames count as evidence; once clusters are chosen for their difference, it says less. */
 const SHARE = { ofPieces: 0.4, ofVoices: 0.2 }
-/** In log-likelihood: what a change of speaker must gain, without and after a pause. */
-const CHANGE_COST = 100
-const CHANGE_COST_AFTER_PAUSE = 10
+/** In log-likelihood: what a change of speaker must gain. */
+const CHANGE_COST = 30
 
 /** The voice of each frame. */
 export function voicesOf(heard: readonly Frame[]): number[] {
@@ -56,10 +55,9 @@ function piecesOf(frames: readonly Frame[]): Frame[][] {
 function likeliestVoices(voices: Mixture[], pieces: Frame[][]): number[] {
   let scores = voices.map(() => 0)
   const best = () => scores.indexOf(Math.max(...scores))
-  const cameFrom = pieces.map((piece, i) => {
-    const isAfterPause = piece[0]!.ms - (pieces[i - 1]?.at(-1)?.ms ?? 0) > PAUSE_MS
+  const cameFrom = pieces.map(piece => {
     const leader = best()
-    const changed = scores[leader]! - (isAfterPause ? CHANGE_COST_AFTER_PAUSE : CHANGE_COST)
+    const changed = scores[leader]! - CHANGE_COST
     const from = scores.map((score, voice) => (score >= changed ? voice : leader))
     scores = scores.map((score, voice) => Math.max(score, changed) + logLikelihood(voices[voice]!, piece))
     return from
