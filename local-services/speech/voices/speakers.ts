@@ -6,6 +6,8 @@ import { voicesOf } from './voices.ts'
 const REMEMBERED = 60_000 / FRAME_MS
 /** Of many people less: every comparison holds up the other streams. */
 const REMEMBERED_IN_ALL = 200_000 / FRAME_MS
+/** By then people are told apart, and one who sounds like somebody before is the same. */
+const ACQUAINTED = 60_000 / FRAME_MS
 
 type Word = Pick<Token, 'start_ms' | 'end_ms'>
 
@@ -37,15 +39,27 @@ export class Speakers {
     return atWords(words, frames, speakers)
   }
 
-  /** A voice is the person whose remembered speech it has most of, and nobody has two. */
+  /** A voice is the person whose remembered speech it has most of, and at first nobody has two. */
   #peopleOf(voices: readonly number[]): Map<number, number> {
     const shared = Map.groupBy(this.#remembered, ({ speaker }, i) => `${voices[i]} ${speaker}`)
+    const pairs = [...shared]
+      .sort(([, a], [, b]) => b.length - a.length)
+      .map(([pair, { length }]) => {
+        const [voice, person] = pair.split(' ').map(Number) as [number, number]
+        return { voice, person, length }
+      })
     const people = new Map<number, number>()
-    for (const [pair] of [...shared].sort(([, a], [, b]) => b.length - a.length)) {
-      const [voice, person] = pair.split(' ').map(Number) as [number, number]
+    for (const { voice, person } of pairs)
       if (!people.has(voice) && ![...people.values()].includes(person)) people.set(voice, person)
+    for (const voice of new Set(voices)) {
+      if (people.has(voice)) continue
+      const known = pairs.find(pair => pair.voice === voice)
+      const isKnown =
+        known &&
+        this.#remembered.length > ACQUAINTED &&
+        known.length > voices.filter(each => each === voice).length / 3
+      people.set(voice, isKnown ? known.person : this.#count++)
     }
-    for (const voice of new Set(voices)) if (!people.has(voice)) people.set(voice, this.#count++)
     return people
   }
 }
