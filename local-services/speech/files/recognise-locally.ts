@@ -5,7 +5,7 @@ import { expectsEnglish, type Token } from '../recognition.ts'
 
 const BYTES_AT_ONCE = 2 ** 20
 
-/** By the recogniser of live meetings, which hears the whole file before it tells who speaks. */
+/** By the recogniser of live meetings, which tells all words at the end, when it knows who speaks. */
 export async function recogniseLocally(sound: Buffer, languageHints: string[]): Promise<Token[]> {
   if (!expectsEnglish(languageHints))
     throw new HttpError(501, { error: 'The local recogniser only knows English.' })
@@ -13,7 +13,7 @@ export async function recogniseLocally(sound: Buffer, languageHints: string[]): 
   let isWhole = true
   const recogniser = new RecogniserProgram(false).listen(
     heard => {
-      tokens = tokens.concat(heard.tokens)
+      tokens = heard.tokens
     },
     () => {
       isWhole = false

@@ -5,7 +5,7 @@ import { voicesOf } from './voices.ts'
 /** Of each person, the newest frames of so much speech are remembered. */
 const REMEMBERED = 60_000 / FRAME_MS
 /** Of many people less: every comparison holds up the other streams. */
-const REMEMBERED_IN_ALL = 200_000 / FRAME_MS
+const REMEMBERED_IN_ALL = 120_000 / FRAME_MS
 /** By then people are told apart, and one who sounds like somebody before is the same. */
 const ACQUAINTED = 60_000 / FRAME_MS
 
@@ -24,9 +24,13 @@ export class Speakers {
   of(sound: Int16Array, words: readonly Word[]): number[] {
     const frames = loudFrames(sound).map(({ ms, cepstrum }) => ({ ms: ms + words[0]!.start_ms, cepstrum }))
     const voices = voicesOf([...this.#remembered, ...frames])
-    const people = this.#peopleOf(voices)
-    const speakers = voices.slice(this.#remembered.length).map(voice => people.get(voice)!)
-    const heard = frames.map((frame, i): HeardFrame => ({ ...frame, speaker: speakers[i]! }))
+    const newVoices = voices.slice(this.#remembered.length)
+    const saying = atWords(words, frames, newVoices)
+    const people = this.#peopleOf(voices, saying)
+    const heard = frames.flatMap((frame, i): HeardFrame[] => {
+      const speaker = people.get(newVoices[i]!)
+      return speaker === undefined ? [] : [{ ...frame, speaker }]
+    })
     const most = Math.min(REMEMBERED, REMEMBERED_IN_ALL / this.#count)
     const kept = new Map<number, number>()
     this.#remembered = [...this.#remembered, ...heard]
@@ -36,11 +40,14 @@ export class Speakers {
         return kept.get(speaker)! <= most
       })
       .reverse()
-    return atWords(words, frames, speakers)
+    return saying.map(voice => people.get(voice)!)
   }
 
-  /** A voice is the person whose remembered speech it has most of, and at first nobody has two. */
-  #peopleOf(voices: readonly number[]): Map<number, number> {
+  /**
+   * A voice is the person whose remembered speech it has most of, and at first nobody has two. What says no word, as
+   * music does, isn't somebody new.
+   */
+  #peopleOf(voices: readonly number[], saying: readonly number[]): Map<number, number> {
     const shared = Map.groupBy(this.#remembered, ({ speaker }, i) => `${voices[i]} ${speaker}`)
     const pairs = [...shared]
       .sort(([, a], [, b]) => b.length - a.length)
@@ -51,7 +58,7 @@ export class Speakers {
     const people = new Map<number, number>()
     for (const { voice, person } of pairs)
       if (!people.has(voice) && ![...people.values()].includes(person)) people.set(voice, person)
-    for (const voice of new Set(voices)) {
+    for (const voice of new Set(saying)) {
       if (people.has(voice)) continue
       const known = pairs.find(pair => pair.voice === voice)
       const isKnown =
@@ -64,12 +71,12 @@ export class Speakers {
   }
 }
 
-/** Who speaks in the middle of each word. */
-function atWords(words: readonly Word[], frames: readonly Frame[], speakers: readonly number[]): number[] {
+/** The voice in the middle of each word. */
+function atWords(words: readonly Word[], frames: readonly Frame[], voices: readonly number[]): number[] {
   let at = 0
   return words.map(({ start_ms, end_ms }) => {
     const distance = (i: number) => Math.abs(frames[i]!.ms - (start_ms + end_ms) / 2)
     while (at + 1 < frames.length && distance(at + 1) <= distance(at)) at++
-    return speakers[at] ?? 0
+    return voices[at] ?? 0
   })
 }
