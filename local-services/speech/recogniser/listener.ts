@@ -12,7 +12,7 @@ const SILENCE_BEFORE = 0.3 * SECOND
 const MARGIN = { before: 0.2 * SECOND, after: 0.1 * SECOND }
 
 // The model writes long stretches better than short ones, but their words must become final.
-const PAUSE = 1.5 * SECOND
+const PAUSE = 1.2 * SECOND
 /** Once so much was spoken, a short pause is enough… */
 const LONG = 4 * SECOND
 const SHORT_PAUSE = 0.6 * SECOND
