@@ -85,7 +85,8 @@ test(
     expect(await speakerOf(userWords)).toBe('Speaker 1')
     await sleep(2000)
     await sound.say(caller)
-    expect(await speakerOf(callerWords)).toBe('Speaker 2')
+    // until the sentence has ended, it may stand at the last speaker's name
+    await expect.poll(() => speakerOf(callerWords), { timeout: 10_000 }).toBe('Speaker 2')
 
     await app.page.getByRole('button', { name: 'Stop' }).click()
     await app.page.getByText('TL;DR').waitFor({ timeout: 30_000 })
