@@ -368,9 +368,9 @@ test('a memory setting that was not saved goes back', async () => {
     await page.getByText('The folder can’t be written to.').waitFor()
     await expect.poll(() => pause.isChecked()).toBe(false)
   })
-  // where the memory can't tell what it stored, nothing is shown
+  // where the memory can't tell what it stored, nothing is shown; a summary written just now may hide it first
   await withReplies(page, { 'memory:setSettings': refused, 'memory:getSettings': refused }, async () => {
-    await pause.click()
+    await pause.evaluateAll(switches => switches.forEach(one => void (one as HTMLElement).click()))
     await pause.waitFor({ state: 'detached' })
   })
   await jumpTo('Open contacts')
