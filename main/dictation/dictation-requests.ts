@@ -44,7 +44,10 @@ export function registerDictationHandlers(
     async enable(on) {
       const app = await load()
       app.onboardingHold = false
-      return app.saveSettings(on ? enableSettings(app.settings()) : { enabled: false })
+      if (!on) return app.saveSettings({ enabled: false })
+      // the others may be about to change: a key that was just chosen is still being saved
+      const { enabled, onboarded, launchAtLogin, launchAtLoginDecided } = enableSettings(app.settings())
+      return app.saveSettings({ enabled, onboarded, launchAtLogin, launchAtLoginDecided })
     },
     async requestPermission(kind) {
       const app = await load()

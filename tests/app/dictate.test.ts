@@ -50,6 +50,14 @@ test('the set-up names a key that a PC has, records another, and turns dictation
   await user.ready()
 })
 
+test('turning dictation on keeps a setting that is still being saved', async () => {
+  const turnedOn = await user.app.page.evaluate(() => {
+    void pellwyn.dictation.setSettings({ historyRetentionDays: 90 })
+    return pellwyn.dictation.enable(true)
+  })
+  expect(turnedOn).toMatchObject({ data: { enabled: true, historyRetentionDays: 90 } })
+})
+
 test(
   "a key press puts the words into another program's field, and the clipboard is as before",
   inRealTime,
