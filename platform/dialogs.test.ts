@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { accessSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeFileDialog } from '../tests/support/file-dialog.ts'
@@ -31,9 +31,10 @@ test('a dialog that is asked for again takes the place of the first', async () =
     dialog.close()
   })
   vi.stubEnv('PATH', dialog.env.PATH)
-  writeFileSync(join(dialog.folder, 'zenity'), '#!/bin/sh\nexec sleep 60\n')
+  writeFileSync(join(dialog.folder, 'zenity'), '#!/bin/sh\ntouch "$0-is-open"\nexec sleep 60\n')
   const dialogs = new Dialogs('/downloads', () => '', 'tavrine')
   const first = dialogs.chooseFolder('Folder')
+  await vi.waitFor(() => accessSync(join(dialog.folder, 'zenity-is-open')))
   writeFileSync(join(dialog.folder, 'zenity'), '#!/bin/sh\necho /chosen\n')
   expect(await Promise.all([first, dialogs.chooseFolder('Folder')])).toEqual([null, '/chosen'])
 })
