@@ -45,7 +45,8 @@ test('what it cannot transcribe is refused, not passed off as silence', async ()
 })
 
 test('half a transcript does not pass for a whole one', async () => {
-  const sound = Buffer.concat([wavHeader(64_000, 16_000), Buffer.alloc(64_000)])
+  // ten minutes: even a busy machine is still reading when the program is killed
+  const sound = Buffer.concat([wavHeader(19_200_000, 16_000), Buffer.alloc(19_200_000)])
   const kill = () =>
     execFileSync('pkill', ['-KILL', '-P', String(process.pid), '-f', 'recogniser/program.ts'])
   await Promise.all([expect(locally(sound)).rejects.toThrow('stopped early'), vi.waitFor(kill)])
