@@ -146,7 +146,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   /** Loads the page anew, also after its process or the whole browser died. */
   async reload(): Promise<void> {
     this.#crashed = false
-    if (this.#page) await (await this.#page).send('Page.reload')
+    if (this.#page) await this.#load(await this.#page)
     else await this.#open()
   }
 
@@ -187,10 +187,15 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     void quietly('Runtime.enable')
     // from the first load on: the guard costs the first page a moment and has nothing to keep it from
     this.once('loaded', () => quietly('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }))
-    const address = `${this.#origin}/?window=${this.id}${this.options.hash ? `#${this.options.hash}` : ''}`
-    await page.send('Page.navigate', { url: address })
+    await this.#load(page)
     this.#heartbeat = setInterval(() => this.#beat(page), HEARTBEAT_MS)
     this.#heartbeat.unref()
+  }
+
+  /** Also after a crash: to reload could load a link that was refused shortly before. */
+  async #load(page: BrowserPage): Promise<void> {
+    const address = `${this.#origin}/?window=${this.id}${this.options.hash ? `#${this.options.hash}` : ''}`
+    await page.send('Page.navigate', { url: address })
   }
 
   async #openWindow(): Promise<BrowserPage> {

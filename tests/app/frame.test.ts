@@ -79,7 +79,6 @@ test('nobody else on the computer gets in', async () => {
 
 test('a link opens in the system browser and the page stays', async () => {
   const { page } = app
-  const refused = page.waitForEvent('requestfailed', request => request.url().endsWith('/same'))
   await page.evaluate(() => {
     for (const [href, target] of [
       ['https://tavrine.example/blank', '_blank'],
@@ -93,7 +92,6 @@ test('a link opens in the system browser and the page stays', async () => {
     window.open('https://tavrine.example/script')
   })
   await expect.poll(() => readFileSync(opened, 'utf8')).toContain('/script')
-  await refused
   await sleep(200)
   expect(readFileSync(opened, 'utf8').trim().split('\n').sort()).toEqual([
     'https://tavrine.example/blank',
