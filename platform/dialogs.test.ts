@@ -31,7 +31,7 @@ test('a dialog that is asked for again takes the place of the first', async () =
     dialog.close()
   })
   vi.stubEnv('PATH', dialog.env.PATH)
-  writeFileSync(join(dialog.folder, 'zenity'), '#!/bin/sh\ntouch "$0-is-open"\nexec sleep 60\n')
+  writeFileSync(join(dialog.folder, 'zenity'), '#!/bin/sh\ntouch "$0-is-open"\nexec sleep 600\n')
   const dialogs = new Dialogs('/downloads', () => '', 'tavrine')
   const first = dialogs.chooseFolder('Folder')
   await vi.waitFor(() => accessSync(join(dialog.folder, 'zenity-is-open')))
