@@ -45,7 +45,7 @@ export function registerDictationHandlers(
       const app = await load()
       app.onboardingHold = false
       if (!on) return app.saveSettings({ enabled: false })
-      // the others may be about to change: a key that was just chosen is still being saved
+      // all of them would bring back the old key while a new one is still being saved
       const { enabled, onboarded, launchAtLogin, launchAtLoginDecided } = enableSettings(app.settings())
       return app.saveSettings({ enabled, onboarded, launchAtLogin, launchAtLoginDecided })
     },
