@@ -146,8 +146,11 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   /** Loads the page anew, also after its process or the whole browser died. */
   async reload(): Promise<void> {
     this.#crashed = false
-    if (this.#page) await this.#load(await this.#page)
-    else await this.#open()
+    if (!this.#page) return this.#open()
+    const page = await this.#page
+    // a step back would throw away what the page holds
+    this.once('loaded', () => page.send('Page.resetNavigationHistory').catch(() => {}))
+    await this.#load(page)
   }
 
   async close(): Promise<void> {

@@ -107,6 +107,7 @@ test('a crashed page comes back by itself, and a reload is told from the first l
   await app.reconnect()
   expect((await app.page.evaluate(() => pellwyn.settings.get('theme'))).success).toBe(true)
   expect(errorLog()).not.toContain('window reloaded')
+  await expect.poll(() => app.page.evaluate(() => history.length)).toBe(1)
   await app.page.reload()
   await expect
     .poll(errorLog)
