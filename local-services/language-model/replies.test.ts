@@ -98,13 +98,22 @@ test.each([
   ["I'll call the next item.", null],
   ["I'll bring the meeting to a close.", null],
   ['And she said, "I\'ll send you a new list."', null],
+  ["I'll deliver the flowers on Friday.", 'promise'],
+  ["I'm washing the strips this week.", 'promise'],
+  ["As I said, I'll send you the contract tomorrow.", 'promise'],
+  ["He said it's too dear, so I'll book the other one tomorrow.", 'promise'],
+  ["He goes, I'll call you on Friday.", null],
+  ["I'll be in Leeds on Friday.", null],
   ['Ben, could you send me the old script?', 'request'],
+  ['Could you ask Mike about the van?', 'request'],
+  ['Could you ask a question?', null],
   ['What would you call that colour?', null],
   ['Could you check that you are not muted?', null],
   ['Which of them would you prefer?', null],
   ['会場は市民ホールに決まりました。', 'decision'],
   ['会場はもう決まりましたか。', null],
   ['私が招待状を作ります。', 'promise'],
+  ['会場の見積もりを来週までにお願いします。', 'request'],
 ])('summary, notes and memory agree on "%s": %s', (said, kind) => {
   expect(/## (?:Key Decisions|Action Items|Open.*)/.exec(summarised(said))?.[0] ?? null).toBe(
     kind && (kind === 'decision' ? '## Key Decisions' : '## Action Items'),
@@ -114,6 +123,42 @@ test.each([
   )
   const kinds = { decision: ['decision'], promise: ['commitment'] }[kind ?? ''] ?? []
   expect(remembered(said).map((item: { kind: string }) => item.kind)).toEqual(kinds)
+})
+
+test('who waits for what nobody promised reminds of nothing', () => {
+  const reminders = (said: string) => {
+    const known = 'C1 (2026-12-01) Ben will send the plans of the roof'
+    const user = `MEETING: Weekly on 2026-12-26\n${known}\nu1 [00:04] Ana: ${said}\nExtract now.`
+    return JSON.parse(reply({ user })).reminders
+  }
+  expect(reminders("I'm still waiting for the plans of the roof.")).toMatchObject([{ commitment: 'C1' }])
+  expect(reminders("I'm still waiting for the results of my test.")).toEqual([])
+})
+
+test('a question about promises is answered with those of the person it is about', () => {
+  const answer = (user: string, named = '(none)') =>
+    reply({
+      user,
+      system: `You are Tavrine Home
+=== ABOUT THE USER ===
+Name: Ada Lima
+=== PEOPLE NAMED IN THE QUESTION ===
+${named}
+=== MEMORY ITEMS
+[I1] Ada Lima: Ada Lima will send the plan [commitment]
+[I2] Ben Ito: Ben Ito will call the printer [commitment]
+=== COVERAGE ===`,
+    })
+  expect(answer('What did I promise this week?')).toBe('- Ada Lima will send the plan')
+  expect(answer('What did Ben promise this week?', '- Ben Ito: met')).toBe('- Ben Ito will call the printer')
+  expect(answer('Which promises are overdue?').split('\n')).toHaveLength(2)
+})
+
+test('the contacts learn where somebody works from what the Chat page offers as an example', () => {
+  const user = 'Maya Torres runs operations at Fernhill, a new client.'
+  expect(reply({ system: 'You are Tavrine Home', user })).toContain(
+    '{"op":"setAttribute","entity":"Maya Torres","key":"org","value":"Fernhill"}',
+  )
 })
 
 test('a promise is heard far behind what others said, and ends where something else begins', () => {
@@ -137,6 +182,12 @@ test('a talk is named after what comes back in it, not after how it begins', () 
   )
 })
 
+test('who introduces themselves does not name the talk', () => {
+  const talk =
+    '[00:01] Ana: This is Anish Mitt from Northwind.\n[00:04] Ana: The spring order moves to April.'
+  expect(reply({ user: `Transcript:\n\n${talk}` })).toBe('Spring order moves to April')
+})
+
 test('notes leave out stammering, but memory quotes it, and "um" stays where it is a word', () => {
   const said = 'So, um, we, we decided to, uh, to paint the the doors.'
   expect(noted(said)).toContain('DECISION: So we decided to paint the doors. [1]')
@@ -151,6 +202,7 @@ test('notes leave out stammering, but memory quotes it, and "um" stays where it 
 test.each([
   ['I will send the offer by Wednesday.', '2026-12-23'],
   ['I will send the offer by Monday.', '2026-12-28'],
+  ['On Tuesday, I will send the offer by Thursday.', '2026-12-24'],
   ['I will send the offer next Wednesday.', null],
   ['I will send the offer by Wednesday next week.', null],
   ['I will send the offer the day after tomorrow.', null],

@@ -87,23 +87,22 @@ function employment({ text, speaker, name, about }: Sentence): Entry[] | null {
 function promises(sentence: Sentence): Entry[] | null {
   const { text, speaker, name, listener, listenerName } = sentence
   const statement = withoutEnd(text)
-  if (CHASE.test(text))
-    return [{ list: 'reminders', fields: { statement, commitment: promiseMeant(sentence) } }]
+  const meant = promiseMeant(sentence)
+  if (CHASE.test(text) && meant) return [{ list: 'reminders', fields: { statement, commitment: meant } }]
   if (DELIVERY.test(text)) {
-    return [
-      { list: 'completions', fields: { statement, owner: speaker, commitment: promiseMeant(sentence) } },
-    ]
+    return [{ list: 'completions', fields: { statement, owner: speaker, commitment: meant } }]
   }
   const promise = PROMISE.exec(statement)
   if (!promise) return null
   const deed = promise[1]
+  const verb = /^I(?: a|['’])m (?!go)/i.test(promise[0]) ? 'is' : 'will'
   const fields = {
     kind: 'commitment',
     subject: speaker,
     owner: speaker,
     counterparty: listener,
     predicate: 'deliverable',
-    statement: deed ? `${name} will ${reported(deed, name, listenerName)}` : statement,
+    statement: deed ? `${name} ${verb} ${reported(deed, name, listenerName)}` : statement,
     due: dueDate(sentence),
   }
   return [{ list: 'items', fields }]
@@ -141,11 +140,14 @@ function promiseMeant({ text, openPromises }: Sentence): string | null {
 /** Only a day that is named alone: which one "next Wednesday" is, speakers themselves disagree on. */
 function dueDate({ text, day }: Sentence): string | null {
   const date = new Date(day)
-  const weekday = WEEKDAYS.findIndex(([en, ja]) =>
-    new RegExp(`\\b(?:by|on|until|before) ${en}\\b(?! (?:after|in|next|week))|(?<![週の])${ja}`, 'i').test(
-      text,
-    ),
-  )
+  const dayNamed = (before: string, after: string) =>
+    WEEKDAYS.findIndex(([en, ja]) =>
+      new RegExp(`\\b(?:${before}) ${en}\\b(?! (?:after|in|next|week))|(?<![週の])${ja}${after}`, 'i').test(
+        text,
+      ),
+    )
+  const deadline = dayNamed('by|until|before', '日?まで')
+  const weekday = deadline >= 0 ? deadline : dayNamed('on', '')
   const isTomorrow = /(?<!after )\btomorrow\b|明日/i.test(text)
   const days = weekday >= 0 ? ((weekday - date.getUTCDay() + 6) % 7) + 1 : Number(isTomorrow)
   return days ? new Date(date.getTime() + days * DAY_MS).toISOString().slice(0, 10) : null

@@ -27,8 +27,10 @@ export const homeAnswer: ReplyForm = {
     const best = bestMatches(quotes, user, fitting.length > 0 ? 1 : 3)
     // a question in general words, such as "What happened this week?", fits all that was found for it
     const isGeneral = fitting.length === 0 && best.length === 0 && !/^Status: (?!matches found)/m.test(system)
-    const listed = known.filter(({ kind }) =>
-      OWN_PROMISES.test(user) ? kind === 'commitment' : isGeneral && kind !== 'commitment',
+    const listed = known.filter(({ kind, owner }) =>
+      OWN_PROMISES.test(user)
+        ? kind === 'commitment' && isAskedAbout(owner, user, system)
+        : isGeneral && kind !== 'commitment',
     )
     const items = listed.length > 0 ? listed.slice(0, MOST_ITEMS) : fitting
     const lines = [
@@ -48,6 +50,14 @@ export const homeAnswer: ReplyForm = {
   },
 }
 
+/** Whose promises a question means: the user's, those of the people it names, else everybody's. */
+function isAskedAbout(owner: string, question: string, system: string): boolean {
+  if (/\b(?:am|do|did|have|must|should) I\b|\bI (?:owe|promised)\b|\bmy\b/i.test(question))
+    return owner === (/^Name: (.+)$/m.exec(system)?.[1] ?? 'You')
+  const named = /^=== PEOPLE NAMED .*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
+  return !/^- /m.test(named) || named.includes(`- ${owner}`)
+}
+
 /** What each speaker of each passage says first. */
 const firstOfEach = (quotes: Quote[]): Quote[] =>
   [...Map.groupBy(quotes, ({ key, speaker }) => `${key} ${speaker}`).values()].map(([first]) => first!)
@@ -55,12 +65,13 @@ const firstOfEach = (quotes: Quote[]): Quote[] =>
 /** What the memory brings for the question, with the passage in which it was said. */
 function rememberedItems(
   system: string,
-): Array<{ text: string; kind: string; isOver: boolean; key: string }> {
+): Array<{ owner: string; text: string; kind: string; isOver: boolean; key: string }> {
   const block = /^=== MEMORY ITEMS.*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
   const items = block.matchAll(
-    /^\[I\d+\] [^:]+: (.+?)(?: \([\d-]+\))? \[(\w*)([^\]]*)\](?: said in \[(S\d+)\])?/gm,
+    /^\[I\d+\] ([^:]+): (.+?)(?: \([\d-]+\))? \[(\w*)([^\]]*)\](?: said in \[(S\d+)\])?/gm,
   )
-  return Array.from(items, ([, text = '', kind = '', traits = '', key = '']) => ({
+  return Array.from(items, ([, owner = '', text = '', kind = '', traits = '', key = '']) => ({
+    owner,
     text,
     kind,
     isOver: /, (?:wrong according to the user|superseded)\b/.test(traits),

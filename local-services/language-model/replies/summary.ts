@@ -53,7 +53,7 @@ const due =
   / ?\b(?:by|before|until) ((?:the )?(?:end of (?:the )?|next )?(?:today|tomorrow|tonight|noon|week|month|(?:mon|tues|wednes|thurs|fri|satur|sun)day))\b|(今日|明日|明後日|今週|来週|今月|(?:(?:今|来|再来)週の?)?[月火水木金土日]曜日?)(?:中|まで)に?/i
 
 function section(heading: string, lines: string[]): string {
-  return lines.length ? `## ${heading}\n${lines.slice(0, 4).join('\n')}` : ''
+  return lines.length ? `## ${heading}\n${lines.slice(0, 12).join('\n')}` : ''
 }
 
 function decisionLine({ text }: SpokenLine): string {

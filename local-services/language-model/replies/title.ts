@@ -39,9 +39,15 @@ const idle = new Set(
 )
 const namingWords = (text: string) => telltaleWords(text).filter(word => !idle.has(word))
 
-/** The sentences that name something; all when none does. */
+/** "I'm Ana", "I'm the designer" and "This is Ana Lima from Northwind", but not "This is Project Atlas". */
+const INTRODUCTION =
+  /^(?:[Ss]o |[Aa]nd )?(?:(?:I['’]m|I am|[Mm]y name is) (?:\p{Lu}|the )|[Tt]his is (?:\p{Lu}\S* )+(?:from|here|speaking|and I)\b)/u
+
+/** The sentences that name something other than who speaks; all when none does. */
 export function informative(sentences: SpokenLine[]): SpokenLine[] {
-  const best = sentences.filter(({ text }) => namingWords(text).length > 1 && !isQuestion(text))
+  const best = sentences.filter(
+    ({ text }) => namingWords(text).length > 1 && !isQuestion(text) && !INTRODUCTION.test(text),
+  )
   return best.length ? best : sentences
 }
 
