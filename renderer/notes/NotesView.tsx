@@ -40,6 +40,7 @@ function NotesPage({ userId }: { userId: string }) {
 
   const list = useNoteList(filter)
   const notes = list.data
+  const isFiltered = Boolean(filter.query.trim() || filter.pinnedOnly || filter.project)
   const projects = useMemoryQuery(['listProjects'], memory => memory.listProjects()).data ?? []
   const entities = useMemoryQuery(['listEntities', { limit: 2000 }], memory =>
     memory.listEntities({ limit: 2000 }),
@@ -121,7 +122,7 @@ function NotesPage({ userId }: { userId: string }) {
             text={
               <>
                 <strong className={styles.emptyTitle}>
-                  {t(notes?.length ? 'notesFeature.title' : 'notesFeature.emptyTitle')}
+                  {t(notes?.length || isFiltered ? 'notesFeature.title' : 'notesFeature.emptyTitle')}
                 </strong>
                 {t('notesFeature.emptyBody')}
               </>
