@@ -5,6 +5,7 @@ import { openOutside } from '../../platform/outside.ts'
 import type { AppWindow } from '../../platform/window.ts'
 import { logError } from '../basics/error-log.ts'
 import type { Push } from '../basics/push.ts'
+import { mainText } from '../texts/main-text.ts'
 import { MAIN_WINDOW } from './open-desktop.ts'
 
 const CAMERA_BUBBLE_SIZE = 200
@@ -35,6 +36,8 @@ export class Windows {
   #camera: AppWindow | null = null
   #cameraWanted = false
   #crashes: number[] = []
+  /** A recording ended with its page, and nobody was told yet. */
+  #isEndUntold = false
 
   constructor(desktop: Desktop, pageArguments: string[], recovery: CrashRecovery) {
     this.#desktop = desktop
@@ -74,6 +77,7 @@ export class Windows {
     let loaded = false
     // the page asked to reload itself; a load that we ordered after a crash was dealt with already
     let reloading = false
+    let telling: NodeJS.Timeout | undefined
     window.on('console', ({ level, text }) => {
       const tag = { error: '[Renderer ERROR]', warning: '[Renderer WARN]', info: '[Renderer]' }[level]
       console.log(`${tag} ${text}`)
@@ -82,8 +86,12 @@ export class Windows {
       if (loaded && !reloading) this.#recoverFromPageCrash('window reloaded')
       loaded = true
       reloading = false
+      clearTimeout(telling)
+      // a toast replaces the last one, and what the recovery says of a full disk comes again
+      telling = setTimeout(() => this.#tellOfEnd(), RECOVERY_DELAY_MS + PAGE_LISTENS_MS)
     })
     window.on('gone', reason => {
+      clearTimeout(telling)
       this.#recoverFromPageCrash(`process-gone (${reason})`)
       reloading = true
       if (this.#mayLoadAgain())
@@ -114,6 +122,8 @@ export class Windows {
   #recoverFromPageCrash(reason: string): void {
     const recordingId = this.#recovery.activeRecordingId()
     this.#recovery.clearActiveRecordingId()
+    // whoever closed the window was asked before
+    if (recordingId && this.#main) this.#isEndUntold = true
     void this.hideCamera()
     logError(
       'recovery',
@@ -127,6 +137,12 @@ export class Windows {
         .recoverOrphanedPartials()
         .catch(error => console.warn('[Recovery] crash recovery failed:', error))
     }, RECOVERY_DELAY_MS)
+  }
+
+  #tellOfEnd(): void {
+    if (!this.#isEndUntold) return
+    this.#isEndUntold = false
+    this.sendToMainWindow('error:critical', { source: '', message: mainText('recovery.recordingEnded') })
   }
 
   /** Made at the start and opened by nobody yet; it hides when the main window has the focus. */

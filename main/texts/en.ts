@@ -129,6 +129,8 @@ export const MainTextsEn = {
     prefix: '[Recovered] ',
     recording: 'Recovered recording',
     untitled: 'Untitled meeting',
+    recordingEnded:
+      'The recording stopped because the window had to reload. What was recorded is kept. Start a new meeting to record the rest.',
     waiting:
       'A recorded meeting can’t be saved in {folder} yet. Check that its disk is connected and has room. Tavrine goes on trying.',
   },

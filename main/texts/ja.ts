@@ -136,6 +136,8 @@ export const MainTextsJa: typeof MainTextsEn = {
     prefix: '［復元］',
     recording: '復元された録音',
     untitled: '無題の会議',
+    recordingEnded:
+      '画面が再読み込みされたため、録音が止まりました。ここまでの録音は残っています。続きを録音するには、新しい会議を開始してください。',
     waiting:
       '録音済みの会議をまだ{folder}に保存できません。ディスクが接続されていて、空き容量があるか確認してください。保存は自動で再試行されます。',
   },
