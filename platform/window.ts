@@ -186,7 +186,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
       throw error
     })
     const quietly = (method: string, params?: object) => page.send(method, params).catch(() => {})
-    void quietly('Page.enable')
+    // or the first load could go unheard, and the next one count as the first
+    await quietly('Page.enable')
     void quietly('Runtime.enable')
     // from the first load on: the guard costs the first page a moment and has nothing to keep it from
     this.once('loaded', () => quietly('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }))
