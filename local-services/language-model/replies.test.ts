@@ -103,7 +103,9 @@ test.each([
   ["As I said, I'll send you the contract tomorrow.", 'promise'],
   ["He said it's too dear, so I'll book the other one tomorrow.", 'promise'],
   ["He goes, I'll call you on Friday.", null],
+  ["I've told Sarah I'll call her tomorrow.", 'promise'],
   ["I'll be in Leeds on Friday.", null],
+  ["I'm going to Spain on Friday.", null],
   ['Ben, could you send me the old script?', 'request'],
   ['Could you ask Mike about the van?', 'request'],
   ['Could you ask a question?', null],
@@ -114,6 +116,7 @@ test.each([
   ['会場はもう決まりましたか。', null],
   ['私が招待状を作ります。', 'promise'],
   ['会場の見積もりを来週までにお願いします。', 'request'],
+  ['来週までに直しますので、よろしくお願いします。', 'promise'],
 ])('summary, notes and memory agree on "%s": %s', (said, kind) => {
   expect(/## (?:Key Decisions|Action Items|Open.*)/.exec(summarised(said))?.[0] ?? null).toBe(
     kind && (kind === 'decision' ? '## Key Decisions' : '## Action Items'),
@@ -186,6 +189,8 @@ test('who introduces themselves does not name the talk', () => {
   const talk =
     '[00:01] Ana: This is Anish Mitt from Northwind.\n[00:04] Ana: The spring order moves to April.'
   expect(reply({ user: `Transcript:\n\n${talk}` })).toBe('Spring order moves to April')
+  const call = '[00:01] Ana: This is Anish Mitt from Northwind and I want to talk about the spring order.'
+  expect(reply({ user: `Transcript:\n\n${call}` })).toBe('Spring order')
 })
 
 test('notes leave out stammering, but memory quotes it, and "um" stays where it is a word', () => {

@@ -95,7 +95,7 @@ export const isQuestion = (sentence: string) =>
 
 /** Not what others said: "She said I'll send it". Only just before, since a recogniser may write no full stops. */
 const FIRST_HAND =
-  '(?<!["“].{0,100}|(?<!\\b(?:as|like) i )\\bsa(?:id|ys?|ying)\\b(?:(?! (?:so|but) ).){0,100})'
+  '(?<!["“].{0,100}|(?<!\\b(?:as|like) i (?:was )?)\\bsa(?:id|ys?|ying)\\b(?:(?! (?:so|but)\\b).){0,100})'
 /** "We tried that last year, we decided to go on": old news. */
 const PAST = "\\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\\b"
 /** "So we decided to", but not "if we decided to" or "the date we agreed on". */
@@ -119,13 +119,12 @@ const TIME = [
 ].join('|')
 /** Verbs of being and of the talk itself, and words that are none. */
 const IDLE =
-  '(?:be|hav|see|need|want|lik|know|think|start|begin|com|go|try|explain|talk|say|tell|show|keep|stay|wait|miss)(?:e|\\w?ing)?|just|not|never|always|\\w+[^p]ly'
+  '(?:be|hav|see|need|want|lik|know|think|start|begin|com|go|try|explain|talk|say|tell|show|keep|stay|wait|stop|skip|miss|arriv|hear|hop|remember)(?:e|\\w?ing)?|just|not|never|always|\\w+[^p]ly'
+const TIMED = `(?:just |definitely )?(?!(?:${IDLE})\\b)\\w+(?=.{0,80}\\b(?:${TIME})\\b)`
 /** What is done after a meeting; "share the screen", "call the vote" and "bring in Ana" are done at once. */
-const DEED = `((?:${[
-  `(?!(?:${IDLE})\\b)\\w+(?=.{0,80}\\b(?:${TIME})\\b)`,
-  'send|text|message|ring|phone|e-?mail|contact|inform|book|order|pay|deliver|print|prepare|arrange|schedule|sort(?! of)|fix|chase|set up|draft|find out(?= \\w)|look into|pick (?:you|him|her|them) up',
-  'follow up with|get back to (?:you|him|her|them)|put (?:you|them) in touch|have a word with|let (?!me|us)(?:\\w+ ){1,2}know|give (?!me|us)(?:\\w+ ){1,3}a (?:call|ring)',
-  'ask(?! (?:me|us|you|that|this|it|for)\\b|.{0,20} (?:questions?|again)\\b)',
+const DEED = [
+  'send|text|message|ring|phone|e-?mail|book|order|pay (?:it|for|the)|deliver|print|prepare|schedule|sort(?! of)|fix|chase|set up|draft|find out(?= \\w)|look into|pick (?:you|him|her|them) up',
+  'ask (?:him|her|them)|follow up with|get back to (?:you|him|her|them)|put (?:you|them) in touch|have a word with|let (?!me|us)(?:\\w+ ){1,2}know|give (?!me|us)(?:\\w+ ){1,3}a (?:call|ring)',
   'write (?:to|up|you|the|an?)',
   'call(?! (?:that|this|it|on|out|for|an?|(?:the )?(?:meeting|vote|question|item|next|roll))\\b)',
   'bring(?!.{0,60} (?:in|up|back|attention|close|end)\\b)',
@@ -133,16 +132,18 @@ const DEED = `((?:${[
   'check(?! (?:if|that you|the time))',
   '(?:talk|speak) to(?! (?:you|us|that|this|every\\w+)\\b)',
   'introduce (?:you|me|us) to(?! (?:the|our)\\b)',
-].join('|')})\\b.*?)(?=,? (?:and|so|but|because)(?: then)? (?:(?:i|you|we|he|she|it|they|please)\\b|\\w+,)|$)`
+].join('|')
+/** Where something else begins. */
+const END = '(?=,? (?:and|so|but|because)(?: then)? (?:(?:i|you|we|he|she|it|they|please)\\b|\\w+,)|$)'
 const DEED_JA = '(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)'
 /** What somebody promises to do, in the first group if in English. */
 export const PROMISE = new RegExp(
-  `\\b(?<!\\b(?:what|if|when|like,?|s?he goes,?|(?<!\\bi )t(?:old|ells?|elling) \\w+,?|(?:not|\\w+n['’]t) \\w+) )I(?:['’]ll| will| shall|(?: am|['’]m)(?: going to| gonna|(?= \\w+ing (?:it|that|th[eo]\\w*|him|her|my|your|an?)\\b)))${FIRST_HAND}(?: also| then)? (?!ask (?!him|her|them))${DEED}|(?:${DEED_JA}|しておき|までに(?!.*お願い).{1,40}し)ます(?!か)|${DEED_JA}ておきます`,
+  `\\b(?<!\\b(?:what|if|when|hope|doubt|like,?|s?he goes,?|(?:told (?:me|us)|tell(?:s|ing) \\w+),?|(?:not|\\w+n['’]t) \\w+) )I(?:['’]ll| will| shall|(?: am|['’]m)(?: going to(?! (?:(?:the|an?|my)\\b|(?-i:[A-Z])))| gonna|(?= \\w+ing (?:it|that|th[eo]\\w*|him|her|my|your|an?)\\b)))${FIRST_HAND}(?: also| then)? ((?:${TIMED}|${DEED})\\b.*?)${END}|(?:${DEED_JA}|しておき|までに.{1,40}(?<!お願い(?:いた|致)?)し)ます(?!か)|${DEED_JA}ておきます`,
   'i',
 )
 /** What others are asked for, unless the question is how. */
 export const REQUEST = new RegExp(
-  `\\b(?:(?:could|can|would|will) you(?<!\\b(?:how|what|when|where|which|who|why)\\b[^,]{0,40})(?: please| just| also)?|please)${FIRST_HAND} (?!(?:do|make|note) )${DEED}|${DEED_JA}てください|までに.*お願い(?:いた)?します`,
+  `\\b(?:(?:could|can|would|will) you(?<!\\b(?:how|what|when|where|which|who|why)\\b[^,]{0,40})(?: please| just| also)?|please)${FIRST_HAND} ((?:ask(?! (?:me|us|you|that|this|it|for)\\b|.{0,20} (?:questions?|again)\\b)|${DEED})\\b.*?)${END}|${DEED_JA}てください|までに.*お願い(?:いた|致)?します`,
   'i',
 )
 

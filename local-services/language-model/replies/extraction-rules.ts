@@ -95,7 +95,7 @@ function promises(sentence: Sentence): Entry[] | null {
   const promise = PROMISE.exec(statement)
   if (!promise) return null
   const deed = promise[1]
-  const verb = /^I(?: a|['’])m (?!go)/i.test(promise[0]) ? 'is' : 'will'
+  const verb = /^I(?: a|['’])m (?!going to|gonna)/i.test(promise[0]) ? 'is' : 'will'
   const fields = {
     kind: 'commitment',
     subject: speaker,
@@ -140,14 +140,13 @@ function promiseMeant({ text, openPromises }: Sentence): string | null {
 /** Only a day that is named alone: which one "next Wednesday" is, speakers themselves disagree on. */
 function dueDate({ text, day }: Sentence): string | null {
   const date = new Date(day)
-  const dayNamed = (before: string, after: string) =>
-    WEEKDAYS.findIndex(([en, ja]) =>
-      new RegExp(`\\b(?:${before}) ${en}\\b(?! (?:after|in|next|week))|(?<![週の])${ja}${after}`, 'i').test(
-        text,
-      ),
-    )
-  const deadline = dayNamed('by|until|before', '日?まで')
-  const weekday = deadline >= 0 ? deadline : dayNamed('on', '')
+  const hasDeadline = /\b(?:by|until|before) \w+[nsir]day\b/i.test(text)
+  const told = hasDeadline ? text.replace(/\bon \w+day\b/gi, '') : text
+  const weekday = WEEKDAYS.findIndex(([en, ja]) =>
+    new RegExp(`\\b(?:by|on|until|before) ${en}\\b(?! (?:after|in|next|week))|(?<![週の])${ja}`, 'i').test(
+      told,
+    ),
+  )
   const isTomorrow = /(?<!after )\btomorrow\b|明日/i.test(text)
   const days = weekday >= 0 ? ((weekday - date.getUTCDay() + 6) % 7) + 1 : Number(isTomorrow)
   return days ? new Date(date.getTime() + days * DAY_MS).toISOString().slice(0, 10) : null

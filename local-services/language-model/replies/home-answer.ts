@@ -26,9 +26,11 @@ export const homeAnswer: ReplyForm = {
     )
     const best = bestMatches(quotes, user, fitting.length > 0 ? 1 : 3)
     // a question in general words, such as "What happened this week?", fits all that was found for it
-    const isGeneral = fitting.length === 0 && best.length === 0 && !/^Status: (?!matches found)/m.test(system)
+    const asksPromises = OWN_PROMISES.test(user)
+    const isSure = !/^Status: (?!matches found)/m.test(system)
+    const isGeneral = !asksPromises && fitting.length === 0 && best.length === 0 && isSure
     const listed = known.filter(({ kind, owner }) =>
-      OWN_PROMISES.test(user)
+      asksPromises
         ? kind === 'commitment' && isAskedAbout(owner, user, system)
         : isGeneral && kind !== 'commitment',
     )
@@ -52,10 +54,10 @@ export const homeAnswer: ReplyForm = {
 
 /** Whose promises a question means: the user's, those of the people it names, else everybody's. */
 function isAskedAbout(owner: string, question: string, system: string): boolean {
-  if (/\b(?:am|do|did|have|must|should) I\b|\bI (?:owe|promised)\b|\bmy\b/i.test(question))
+  if (/\b(?:am|do|did|have|must|should) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question))
     return owner === (/^Name: (.+)$/m.exec(system)?.[1] ?? 'You')
   const named = /^=== PEOPLE NAMED .*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
-  return !/^- /m.test(named) || named.includes(`- ${owner}`)
+  return !/^- /m.test(named) || /\bwe\b/i.test(question) || named.includes(`- ${owner}`)
 }
 
 /** What each speaker of each passage says first. */

@@ -41,7 +41,7 @@ const namingWords = (text: string) => telltaleWords(text).filter(word => !idle.h
 
 /** "I'm Ana", "I'm the designer" and "This is Ana Lima from Northwind", but not "This is Project Atlas". */
 const INTRODUCTION =
-  /^(?:[Ss]o |[Aa]nd )?(?:(?:I['’]m|I am|[Mm]y name is) (?:\p{Lu}|the )|[Tt]his is (?:\p{Lu}\S* )+(?:from|here|speaking|and I)\b)/u
+  /^(?:[Ss]o |[Aa]nd )?(?:(?:I['’]m|I am|[Mm]y name(?: is|['’]s)) (?:\p{Lu}|the )|(?:[Tt]his is|[Ii]t['’]s) (?:\p{Lu}\S* )+(?:from|here|speaking|calling|and I)\b)/u
 
 /** The sentences that name something other than who speaks; all when none does. */
 export function informative(sentences: SpokenLine[]): SpokenLine[] {
@@ -85,7 +85,9 @@ const danglingWord =
   /(?: (?:the|a|an|of|for|to|from|and|or|but|in|on|at|about|until|with|by|if|when|because|is|are|we|i|our|that))+$/i
 
 function englishSubject(sentence: string): string {
-  const subject = withoutEnd(sentence).replace(opening, '')
+  const subject = withoutEnd(sentence)
+    .replace(/^[Tt]his is (?:(?:\p{Lu}\S*|from) )+and /u, '')
+    .replace(opening, '')
   return capitalised(withoutEnd(subject.split(/\s+/).slice(0, 7).join(' ').replace(danglingWord, '')))
 }
 
