@@ -4,10 +4,11 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { Router } from '../router.ts'
 import type { SpeechFault } from './faults.ts'
+import { speechDetector, WINDOW } from './recogniser/model.ts'
 import type { Token } from './recognition.ts'
 import { speechService } from './routes.ts'
 import type { ScriptedWords } from './scripted-words.ts'
@@ -90,6 +91,37 @@ test('what people say is written down, each voice with its own number', async ()
   expect(replies.at(-1)).toMatchObject({ finished: true })
 })
 
+test('somebody quiet is written down after somebody loud', async () => {
+  const { socket, replies, closed } = await connect()
+  const quiet = spoken('rms', 'Please send me the numbers for the last quarter before you leave the office.')
+  for (let at = 0; at < quiet.length; at += 2) quiet.writeInt16LE(quiet.readInt16LE(at) / 16, at)
+  socket.send(spoken('slt', 'We should wait until the new product is ready.'))
+  socket.send(quiet)
+  socket.send('')
+  await closed
+  const final = replies.flatMap(({ tokens = [] }) => tokens).filter(token => token.is_final)
+  expect(final.map(token => token.text).join('')).toContain(
+    'for the last quarter before you leave the office',
+  )
+})
+
+test('where nobody ever pauses, listening costs no more after a minute', () => {
+  const text = 'We are on our way home now and will be there in an hour or so'
+  const withoutPauses = spoken('slt', text).subarray(9600, -12_800)
+  const samples = new Int16Array(new Uint8Array(withoutPauses).buffer)
+  const isSpeech = speechDetector()
+  const costs = Array.from({ length: 8 }, () => {
+    const before = process.cpuUsage()
+    for (let i = 0; i < 312; i++) {
+      const at = (i * WINDOW) % (samples.length - WINDOW)
+      isSpeech(samples.subarray(at, at + WINDOW))
+    }
+    const { user, system } = process.cpuUsage(before)
+    return user + system
+  })
+  expect(costs.at(-1)).toBeLessThan(4 * costs[0]!)
+})
+
 test('a sentence is shown while it is said, and goes on after a pause for thought', async () => {
   const { socket, replies, closed } = await connect()
   const sound = Buffer.concat([
@@ -128,8 +160,13 @@ test('a recogniser that is killed ends only its connections, and the next one ha
   }
   const first = await connect()
   await heard(first)
-  execFileSync('pkill', ['-KILL', '-P', String(process.pid), '-f', 'recogniser/program.ts'])
+  const kill = () =>
+    execFileSync('pkill', ['-KILL', '-P', String(process.pid), '-f', 'recogniser/program.ts'])
+  kill()
   expect(await first.closed).toMatch(/^1012 /)
+  const loading = await connect()
+  await vi.waitFor(kill)
+  expect(await loading.closed).toMatch(/^1012 /)
   const next = await connect()
   await heard(next)
   next.socket.send('')

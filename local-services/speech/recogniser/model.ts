@@ -11,6 +11,7 @@ const SAMPLE_RATE = 16_000
 export const WINDOW = 512
 const PAUSE_SEC = 0.2
 const SHORTEST_SEC = 0.1
+const LONGEST_SEC = 20
 /** So many samples later it tells that somebody began to speak, or ended. */
 export const NOTICED_AFTER = { start: 2 * WINDOW + SHORTEST_SEC * SAMPLE_RATE, end: PAUSE_SEC * SAMPLE_RATE }
 
@@ -27,7 +28,13 @@ interface Library {
   Vad: new (
     configuration: object,
     bufferSec: number,
-  ) => { acceptWaveform(samples: Float32Array): void; isDetected(): boolean; isEmpty(): boolean; pop(): void }
+  ) => {
+    acceptWaveform(samples: Float32Array): void
+    isDetected(): boolean
+    isEmpty(): boolean
+    pop(): void
+    reset(): void
+  }
 }
 
 const library: Library = createRequire(import.meta.url)('sherpa-onnx-node')
@@ -64,13 +71,16 @@ export function speechDetector(): IsSpeech {
     minSilenceDuration: PAUSE_SEC,
     minSpeechDuration: SHORTEST_SEC,
     windowSize: WINDOW,
-    // it would cut longer speech without a pause
-    maxSpeechDuration: 600,
   }
   const detector = new library.Vad({ sileroVad, sampleRate: SAMPLE_RATE, numThreads: 1 }, 60)
+  let spoken = 0
   return window => {
-    detector.acceptWaveform(floatsOf(window))
+    // after somebody loud it takes quiet people for silence; with more than 4 it hears too much of a television
+    detector.acceptWaveform(floatsOf(window).map(sample => Math.tanh(4 * sample)))
     while (!detector.isEmpty()) detector.pop()
+    spoken = detector.isDetected() ? spoken + WINDOW : 0
+    // at every window it copies all speech since the last pause
+    if (spoken > LONGEST_SEC * SAMPLE_RATE) detector.reset()
     return detector.isDetected()
   }
 }

@@ -11,7 +11,7 @@ const KEPT_MS = 300_000
 interface Stream {
   report: (heard: Heard) => void
   finished: () => void
-  lost: (wasLoaded: boolean) => void
+  lost: (mayWork: boolean) => void
 }
 
 /** Recognises English speech in a program of its own, which starts when it is needed. */
@@ -26,7 +26,7 @@ export class RecogniserProgram {
     this.#isLive = isLive
   }
 
-  /** `lost` tells that the program broke down in the middle, and whether it had ever worked. */
+  /** `lost` tells that the program broke down in the middle, and whether another one may work. */
   listen(report: Stream['report'], lost: Stream['lost']): Recogniser {
     const { promise, resolve: finished } = Promise.withResolvers<void>()
     const stream = ++this.#lastStream
@@ -63,14 +63,15 @@ export class RecogniserProgram {
     child.channel?.unref()
 
     let isLoaded = false
-    const ended = () => {
+    const ended = (wasKilled = false) => {
       if (this.#child !== child) return
       this.#child = null
       const streams = [...this.#streams.values()]
       this.#streams.clear()
       for (const { finished, lost } of streams) {
         finished()
-        lost(isLoaded)
+        // the system may have needed its memory, also while it was loading
+        lost(isLoaded || wasKilled)
       }
     }
     return child
@@ -83,7 +84,7 @@ export class RecogniserProgram {
         console.error('[Speech]', error.message)
         ended()
       })
-      .on('exit', ended)
+      .on('exit', (_, signal) => ended(signal === 'SIGKILL'))
   }
 
   #stop(): void {
@@ -94,11 +95,11 @@ export class RecogniserProgram {
 
 const live = new RecogniserProgram(true)
 
-/** Where the model can't be loaded, the recording goes on without words. `lost` tells that it broke down later. */
+/** Where the model can't be loaded, the recording goes on without words. `lost` tells that another try may help. */
 export function startRecogniser(report: (heard: Heard) => void, lost: () => void): Recogniser {
   let receivedMs = 0
-  let recogniser = live.listen(report, wasLoaded => {
-    if (wasLoaded) lost()
+  let recogniser = live.listen(report, mayWork => {
+    if (mayWork) lost()
     else recogniser = startWordlessRecogniser(report, receivedMs)
   })
   return {
