@@ -295,6 +295,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   #browserCrashed(): void {
     clearInterval(this.#heartbeat)
     this.#page = null
+    // the next one first opens an empty page
+    this.#atHome = false
     this.#dropOverlay()
     this.emit('gone', 'browser-crashed')
   }
