@@ -119,7 +119,7 @@ const TIME = [
 ].join('|')
 /** Verbs of being and of the talk itself, and words that are none. */
 const IDLE =
-  '(?:be|hav|see|need|want|lik|know|think|start|begin|com|go|try|explain|talk|say|tell|show|keep|stay|wait|stop|skip|miss|arriv|hear|hop|remember)(?:e|\\w?ing)?|just|not|never|always|\\w+[^p]ly'
+  '(?:be|hav|see|need|want|lik|know|think|start|begin|com|go|try|explain|talk|speak|catch|meet|join|say|tell|show|keep|stay|wait|stop|skip|miss|arriv|hear|hop|remember)(?:e|\\w?ing)?|just|not|never|always|\\w+[^p]ly'
 const TIMED = `(?:just |definitely )?(?!(?:${IDLE})\\b)\\w+(?=.{0,80}\\b(?:${TIME})\\b)`
 /** What is done after a meeting; "share the screen", "call the vote" and "bring in Ana" are done at once. */
 const DEED = [

@@ -54,7 +54,7 @@ export const homeAnswer: ReplyForm = {
 
 /** Whose promises a question means: the user's, those of the people it names, else everybody's. */
 function isAskedAbout(owner: string, question: string, system: string): boolean {
-  if (/\b(?:am|do|did|have|must|should) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question))
+  if (/\b(?:am|do|did|have|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question))
     return owner === (/^Name: (.+)$/m.exec(system)?.[1] ?? 'You')
   const named = /^=== PEOPLE NAMED .*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
   return !/^- /m.test(named) || /\bwe\b/i.test(question) || named.includes(`- ${owner}`)

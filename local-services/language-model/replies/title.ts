@@ -25,7 +25,9 @@ export const title: ReplyForm = {
 /** What many sentences are about, as a heading. */
 export function subjectOfAll(sentences: SpokenLine[]): string {
   const subjects = oftenMentioned(sentences).slice(0, 2).join(', ')
-  return subjects ? capitalised(subjects) : subjectOf(informative(sentences)[0]?.text ?? '')
+  const telling = informative(sentences)
+  const first = telling.find(({ text }) => !INTRODUCTION.test(text)) ?? telling[0]
+  return subjects ? capitalised(subjects) : subjectOf(first?.text ?? '')
 }
 
 /** These tell a search something, but are said in any meeting. */
@@ -43,11 +45,9 @@ const namingWords = (text: string) => telltaleWords(text).filter(word => !idle.h
 const INTRODUCTION =
   /^(?:[Ss]o |[Aa]nd )?(?:(?:I['’]m|I am|[Mm]y name(?: is|['’]s)) (?:\p{Lu}|the )|(?:[Tt]his is|[Ii]t['’]s) (?:\p{Lu}\S* )+(?:from|here|speaking|calling|and I)\b)/u
 
-/** The sentences that name something other than who speaks; all when none does. */
+/** The sentences that name something; all when none does. */
 export function informative(sentences: SpokenLine[]): SpokenLine[] {
-  const best = sentences.filter(
-    ({ text }) => namingWords(text).length > 1 && !isQuestion(text) && !INTRODUCTION.test(text),
-  )
+  const best = sentences.filter(({ text }) => namingWords(text).length > 1 && !isQuestion(text))
   return best.length ? best : sentences
 }
 
