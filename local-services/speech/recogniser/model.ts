@@ -78,9 +78,13 @@ export function speechDetector(): IsSpeech {
     // after somebody loud it takes quiet people for silence; with more than 4 it hears too much of a television
     detector.acceptWaveform(floatsOf(window).map(sample => Math.tanh(4 * sample)))
     while (!detector.isEmpty()) detector.pop()
-    spoken = detector.isDetected() ? spoken + WINDOW : 0
+    spoken = spoken < 0 || detector.isDetected() ? spoken + WINDOW : 0
     // at every window it copies all speech since the last pause
-    if (spoken > LONGEST_SEC * SAMPLE_RATE) detector.reset()
-    return detector.isDetected()
+    if (spoken > LONGEST_SEC * SAMPLE_RATE) {
+      detector.reset()
+      // it needs a moment to hear them again, which is no pause
+      spoken = -SAMPLE_RATE / 2
+    }
+    return spoken !== 0
   }
 }
