@@ -87,10 +87,12 @@ function employment({ text, speaker, name, about }: Sentence): Entry[] | null {
 function promises(sentence: Sentence): Entry[] | null {
   const { text, speaker, name, listener, listenerName } = sentence
   const statement = withoutEnd(text)
-  const meant = promiseMeant(sentence)
-  if (CHASE.test(text) && meant) return [{ list: 'reminders', fields: { statement, commitment: meant } }]
+  const missed = CHASE.test(text) && promiseMeant(sentence)
+  if (missed) return [{ list: 'reminders', fields: { statement, commitment: missed } }]
   if (DELIVERY.test(text)) {
-    return [{ list: 'completions', fields: { statement, owner: speaker, commitment: meant } }]
+    return [
+      { list: 'completions', fields: { statement, owner: speaker, commitment: promiseMeant(sentence) } },
+    ]
   }
   const promise = PROMISE.exec(statement)
   if (!promise) return null
