@@ -77,7 +77,13 @@ test('an account from its first to its last day, on a second computer in Japanes
   await away.type('e2ee.currentPassword', 'second password')
   await away.press('e2ee.changePassword')
   await away.sees('e2ee.passwordChanged')
-  await ann.page.evaluate(() => pellwyn.sync.pullNow())
+  // in the first ten seconds of a session its refusal isn't believed
+  const isStillIn = async () => {
+    await pellwyn.sync.pullNow()
+    const state = await pellwyn.auth.getState()
+    return state.success && state.data.signedIn
+  }
+  await expect.poll(() => ann.page.evaluate(isStillIn), { timeout: 30_000 }).toBe(false)
   await ann.sees('auth.ended')
   await away.press('settings.signOut')
   await away.fillIn('ann@example.org', 'third password')
