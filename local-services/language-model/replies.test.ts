@@ -99,7 +99,10 @@ test.each([
   ["I'll bring the meeting to a close.", null],
   ['And she said, "I\'ll send you a new list."', null],
   ["I'll deliver the flowers on Friday.", 'promise'],
-  ["I'm washing the strips this week.", 'promise'],
+  ["I'm leaving tomorrow.", null],
+  ["I'll hand over to Tariq for next week's plan.", null],
+  ["I'll kick off with this week's numbers.", null],
+  ["Do you think I'll make it by Friday?", null],
   ["As I said, I'll send you the contract tomorrow.", 'promise'],
   ["He said it's too dear, so I'll book the other one tomorrow.", 'promise'],
   ["He goes, I'll call you on Friday.", null],
@@ -128,6 +131,23 @@ test.each([
   expect(remembered(said).map((item: { kind: string }) => item.kind)).toEqual(kinds)
 })
 
+test('each promise of a sentence is kept, with its own time', () => {
+  const said = "I'll let you go, and I'll finish the plan on Monday and I'll send you the offer tomorrow."
+  expect(remembered(said)).toMatchObject([
+    { statement: 'Ana will finish the plan on Monday', due: '2026-12-28' },
+    { statement: 'Ana will send them the offer tomorrow', due: '2026-12-27' },
+  ])
+  expect(summarised(said).match(/\*\*.*?\*\*/g)).toEqual([
+    '**Finish the plan on Monday**',
+    '**Send you the offer tomorrow**',
+  ])
+})
+
+test('what somebody else prefers is a fact about them', () => {
+  expect(remembered('And Olivia Hart prefers video calls.')).toMatchObject([{ subject: 'Olivia Hart' }])
+  expect(remembered('I really prefer video calls.')).toMatchObject([{ subject: 'Ana' }])
+})
+
 test('who waits for what nobody promised reminds of nothing', () => {
   const reminders = (said: string) => {
     const known = 'C1 (2026-12-01) Ben will send the plans of the roof'
@@ -138,23 +158,29 @@ test('who waits for what nobody promised reminds of nothing', () => {
   expect(reminders("I'm still waiting for the results of my test.")).toEqual([])
 })
 
-test('a question about promises is answered with those of the person it is about', () => {
+test('a question about promises is answered with all open ones of the person it is about', () => {
   const answer = (user: string, named = '(none)') =>
     reply({
       user,
       system: `You are Tavrine Home
 === ABOUT THE USER ===
-Name: Ada Lima
+Name: Ada
 === PEOPLE NAMED IN THE QUESTION ===
 ${named}
 === MEMORY ITEMS
-[I1] Ada Lima: Ada Lima will send the plan [commitment]
-[I2] Ben Ito: Ben Ito will call the printer [commitment]
+[I1] Ada: Ada will send the plan [commitment, inferred, done]
+${[2, 3, 4, 5, 6, 7].map(n => `[I${n}] Ada: Ada will check page ${n} [commitment, inferred, open]`).join('\n')}
+[I8] Ben Ito: Ben Ito will call the printer [commitment]
+[I9] Ada Lima: Ada Lima will sign the lease [commitment]
+[I10] Ben Ito: The roof costs 900 euros [price]
 === COVERAGE ===`,
-    })
-  expect(answer('What did I promise this week?')).toBe('- Ada Lima will send the plan')
-  expect(answer('What did Ben promise this week?', '- Ben Ito: met')).toBe('- Ben Ito will call the printer')
-  expect(answer('Which promises are overdue?').split('\n')).toHaveLength(2)
+    }).split('\n')
+  const own = [2, 3, 4, 5, 6, 7].map(n => `- Ada will check page ${n}`)
+  expect(answer('What did I promise this week?')).toEqual(own)
+  expect(answer('What do I have to do?')).toEqual(own)
+  expect(answer('What did Ben promise?', '- Ben Ito: met')).toEqual(['- Ben Ito will call the printer'])
+  expect(answer('What did Ada Lima promise?', '- Ada Lima; met')).toEqual(['- Ada Lima will sign the lease'])
+  expect(answer('Which promises are overdue?')).toHaveLength(8)
 })
 
 test('the contacts learn where somebody works from what the Chat page offers as an example', () => {
@@ -163,6 +189,11 @@ test('the contacts learn where somebody works from what the Chat page offers as 
     '{"op":"setAttribute","entity":"Maya Torres","key":"org","value":"Fernhill"}',
   )
 })
+
+test.each(['Ben is no longer the CFO at Lumo, he left in May.', "Omar works at Lumo, doesn't he"])(
+  'the contacts learn no employer from "%s"',
+  user => expect(reply({ system: 'You are Tavrine Home', user })).not.toContain('vault-ops'),
+)
 
 test('a promise is heard far behind what others said, and ends where something else begins', () => {
   const before = `they said it leaks ${'and I have no idea why it does that '.repeat(3)}`

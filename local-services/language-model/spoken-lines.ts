@@ -93,60 +93,6 @@ export function tellingSentences(lines: SpokenLine[]) {
 export const isQuestion = (sentence: string) =>
   /[?？]$|[すたう]か。?$/.test(sentence) || isWholeQuestion(sentence)
 
-/** Not what others said: "She said I'll send it". Only just before, since a recogniser may write no full stops. */
-const FIRST_HAND =
-  '(?<!["“].{0,100}|(?<!\\b(?:as|like) i (?:was )?)\\bsa(?:id|ys?|ying)\\b(?:(?! (?:so|but)\\b).){0,100})'
-/** "We tried that last year, we decided to go on": old news. */
-const PAST = "\\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\\b"
-/** "So we decided to", but not "if we decided to" or "the date we agreed on". */
-const DECISION = new RegExp(
-  [
-    `(?:^|[,;:.] |\\b(?:so|and|but|then|okay|i think) )we${FIRST_HAND}(?<!${PAST}.{0,60})(?!.{0,60}${PAST})(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:not )?(?:to|on|that(?! ?['’]s| already)|we) \\w`,
-    `\\b(?:we['’]ll|let['’]s)${FIRST_HAND} go with\\b`,
-    "\\bit['’]s (?:decided|settled)[,:]",
-    '決(?:め|まり)ました|に決(?:め|まり)|決定(?!してい?(?:ませ|な))|ことにしましょう',
-  ].join('|'),
-  'i',
-)
-export const isDecision = (sentence: string) => DECISION.test(sentence) && !isQuestion(sentence)
-
-/** What has a time isn't done at once. "Today" is mostly said of the talk itself. */
-const TIME = [
-  '(?<!\\b(?:every|last) (?:single )?)(?:mon|tues|wednes|thurs|fri|satur|sun)day|tonight|tomorrow|the weekend',
-  'this (?:morning|afternoon|evening|week|weekend|month)|next (?:week|weekend|month|time|meeting)',
-  '(?:end of|after) (?:the )?(?:day|week|month|meeting|call)|(?:before|after|at|by|over) (?:lunch|dinner|noon|work|school)',
-  "(?:before|after|at|by) (?:about |half )?(?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\\d\\d?)(?= ?[ap]\\.?m\\b| o['’]|[,.]| so\\b|$)",
-].join('|')
-/** Verbs of being and of the talk itself, and words that are none. */
-const IDLE =
-  '(?:be|hav|see|need|want|lik|know|think|start|begin|com|go|try|explain|talk|speak|catch|meet|join|say|tell|show|keep|stay|wait|stop|skip|miss|arriv|hear|hop|remember)(?:e|\\w?ing)?|just|not|never|always|\\w+[^p]ly'
-const TIMED = `(?:just |definitely )?(?!(?:${IDLE})\\b)\\w+(?=.{0,80}\\b(?:${TIME})\\b)`
-/** What is done after a meeting; "share the screen", "call the vote" and "bring in Ana" are done at once. */
-const DEED = [
-  'send|text|message|ring|phone|e-?mail|book|order|pay (?:it|for|the)|deliver|print|prepare|schedule|sort(?! of)|fix|chase|set up|draft|find out(?= \\w)|look into|pick (?:you|him|her|them) up',
-  'ask (?:him|her|them)|follow up with|get back to (?:you|him|her|them)|put (?:you|them) in touch|have a word with|let (?!me|us)(?:\\w+ ){1,2}know|give (?!me|us)(?:\\w+ ){1,3}a (?:call|ring)',
-  'write (?:to|up|you|the|an?)',
-  'call(?! (?:that|this|it|on|out|for|an?|(?:the )?(?:meeting|vote|question|item|next|roll))\\b)',
-  'bring(?!.{0,60} (?:in|up|back|attention|close|end)\\b)',
-  '(?:share|review|update) (?:it|them|(?:the|your)(?! (?:agenda|screen|slides?|next|remainder|house|committee)\\b))',
-  'check(?! (?:if|that you|the time))',
-  '(?:talk|speak) to(?! (?:you|us|that|this|every\\w+)\\b)',
-  'introduce (?:you|me|us) to(?! (?:the|our)\\b)',
-].join('|')
-/** Where something else begins. */
-const END = '(?=,? (?:and|so|but|because)(?: then)? (?:(?:i|you|we|he|she|it|they|please)\\b|\\w+,)|$)'
-const DEED_JA = '(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)'
-/** What somebody promises to do, in the first group if in English. */
-export const PROMISE = new RegExp(
-  `\\b(?<!\\b(?:what|if|when|hope|doubt|like,?|s?he goes,?|(?:told (?:me|us)|tell(?:s|ing) \\w+),?|(?:not|\\w+n['’]t) \\w+) )I(?:['’]ll| will| shall|(?: am|['’]m)(?: going to(?! (?:(?:the|an?|my)\\b|(?-i:[A-Z])))| gonna|(?= \\w+ing (?:it|that|th[eo]\\w*|him|her|my|your|an?)\\b)))${FIRST_HAND}(?: also| then)? ((?:${TIMED}|${DEED})\\b.*?)${END}|(?:${DEED_JA}|しておき|までに.{1,40}(?<!お願い(?:いた|致)?)し)ます(?!か)|${DEED_JA}ておきます`,
-  'i',
-)
-/** What others are asked for, unless the question is how. */
-export const REQUEST = new RegExp(
-  `\\b(?:(?:could|can|would|will) you(?<!\\b(?:how|what|when|where|which|who|why)\\b[^,]{0,40})(?: please| just| also)?|please)${FIRST_HAND} ((?:ask(?! (?:me|us|you|that|this|it|for)\\b|.{0,20} (?:questions?|again)\\b)|${DEED})\\b.*?)${END}|${DEED_JA}てください|までに.*お願い(?:いた|致)?します`,
-  'i',
-)
-
 export function withoutEnd(sentence: string): string {
   return sentence.replace(/(?<![.。!！?？,、\s])[.。!！?？,、\s]+$/, '')
 }

@@ -4,7 +4,7 @@ import { bestMatches } from './best-quotes.ts'
 
 const NAME = String.raw`\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*){0,2}`
 const EMPLOYMENT = new RegExp(
-  String.raw`^(${NAME}) (?:(?:is (?:now )?|runs (?!every |.* of ))(?:the |an? )?([\p{L} ]{2,40}?) (?:at|of)|works (?:at|for)) (${NAME})(?:, [^?]+)?[.!]?$`,
+  String.raw`^(${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |.* of ))(?:the |an? )?([\p{L} ]{2,40}?) (?:at|of)|works (?:at|for)) (${NAME})(?:, (?:an?|the|my|our) [^?]+)?[.!]?$`,
   'u',
 )
 

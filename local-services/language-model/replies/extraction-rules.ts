@@ -1,6 +1,7 @@
 import { DAY_MS } from '../../../common/clock.ts'
 import { wordsOf } from '../embeddings.ts'
-import { isDecision, isQuestion, PROMISE, withoutEnd } from '../spoken-lines.ts'
+import { isDecision, promised } from '../promises.ts'
+import { isQuestion, withoutEnd } from '../spoken-lines.ts'
 
 export interface Sentence {
   line: number
@@ -42,6 +43,10 @@ const PLAIN_KINDS: Array<[kind: string, pattern: RegExp]> = [
   ['objection', /\b(?:I['’]m|I am) (?:worried|concerned)\b|\bmy concern\b|懸念/i],
   ['preference', /\b(?:I|we)(?:['’]d| would)?(?: really| all)? prefer\b|\bprefers\b/i],
 ]
+const PREFERS = new RegExp(
+  `(?:\\b(?:And|But|So) )?\\b(?!(?:He|She|Everybody|Everyone|Nobody) )(${NAME}) prefers\\b`,
+  'u',
+)
 const WEEKDAYS = [
   ['sunday', '日曜'],
   ['monday', '月曜'],
@@ -94,20 +99,21 @@ function promises(sentence: Sentence): Entry[] | null {
       { list: 'completions', fields: { statement, owner: speaker, commitment: promiseMeant(sentence) } },
     ]
   }
-  const promise = PROMISE.exec(statement)
-  if (!promise) return null
-  const deed = promise[1]
-  const verb = /^I(?: a|['’])m (?!going to|gonna)/i.test(promise[0]) ? 'is' : 'will'
-  const fields = {
-    kind: 'commitment',
-    subject: speaker,
-    owner: speaker,
-    counterparty: listener,
-    predicate: 'deliverable',
-    statement: deed ? `${name} ${verb} ${reported(deed, name, listenerName)}` : statement,
-    due: dueDate(sentence),
-  }
-  return [{ list: 'items', fields }]
+  const deeds = promised(text)
+  if (deeds.length === 0) return null
+  return deeds.map(deed => ({
+    list: 'items',
+    fields: {
+      kind: 'commitment',
+      subject: speaker,
+      owner: speaker,
+      counterparty: listener,
+      predicate: 'deliverable',
+      statement: deed === statement ? deed : `${name} will ${reported(deed, name, listenerName)}`,
+      // each of several has a time of its own
+      due: dueDate(deeds.length > 1 ? { ...sentence, text: deed } : sentence),
+    },
+  }))
 }
 
 /** As somebody else tells it: "send you my notes" becomes "send Peter their notes". */
@@ -126,7 +132,7 @@ function plainStatement({ text, speaker, about }: Sentence): Entry[] {
     ? 'decision'
     : (PLAIN_KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? (about ? 'fact' : null))
   if (!kind || isQuestion(text)) return []
-  const subject = about && !/^(?:I|We)\b/.test(text) ? about : speaker
+  const subject = PREFERS.exec(text)?.[1] ?? (about && !/^(?:I|We)\b/.test(text) ? about : speaker)
   return [{ list: 'items', fields: { kind, subject, predicate: kind, statement: withoutEnd(text) } }]
 }
 

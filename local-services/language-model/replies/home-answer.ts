@@ -5,7 +5,7 @@ import { bestMatches, type Quote, quotesIn } from './best-quotes.ts'
 import { statedOps } from './contacts.ts'
 
 const MOST_ITEMS = 5
-const OWN_PROMISES = /\b(?:to-?dos?|tasks?|promise[ds]?|owe|overdue)\b/i
+const OWN_PROMISES = /\b(?:to-?dos?|(?:have|need|got) to do(?! with)|tasks?|promise[ds]?|owe|overdue)\b/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -34,7 +34,8 @@ export const homeAnswer: ReplyForm = {
         ? kind === 'commitment' && isAskedAbout(owner, user, system)
         : isGeneral && kind !== 'commitment',
     )
-    const items = listed.length > 0 ? listed.slice(0, MOST_ITEMS) : fitting
+    const all = asksPromises ? listed : listed.slice(0, MOST_ITEMS)
+    const items = all.length > 0 ? all : fitting
     const lines = [
       ...items.map(({ text, key }) => `- ${text}${key && ` [${key}]`}`),
       ...(isGeneral && items.length === 0 ? firstOfEach(quotes).slice(0, MOST_ITEMS) : best).map(
@@ -57,7 +58,8 @@ function isAskedAbout(owner: string, question: string, system: string): boolean 
   if (/\b(?:am|do|did|have|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question))
     return owner === (/^Name: (.+)$/m.exec(system)?.[1] ?? 'You')
   const named = /^=== PEOPLE NAMED .*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
-  return !/^- /m.test(named) || /\bwe\b/i.test(question) || named.includes(`- ${owner}`)
+  const names = Array.from(named.matchAll(/^- (.+?)(?: \([^)]*\))?(?=[:;]|$)/gm), ([, name]) => name)
+  return names.length === 0 || /\bwe\b/i.test(question) || names.includes(owner)
 }
 
 /** What each speaker of each passage says first. */
@@ -76,7 +78,7 @@ function rememberedItems(
     owner,
     text,
     kind,
-    isOver: /, (?:wrong according to the user|superseded)\b/.test(traits),
+    isOver: /, (?:wrong according to the user|superseded|done|cancelled)\b/.test(traits),
     key,
   }))
 }

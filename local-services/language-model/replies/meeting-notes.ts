@@ -1,14 +1,6 @@
+import { isDecision, promised, requested } from '../promises.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import {
-  isDecision,
-  isQuestion,
-  PROMISE,
-  REQUEST,
-  type SpokenLine,
-  spokenLines,
-  tellingSentences,
-  withoutEnd,
-} from '../spoken-lines.ts'
+import { isQuestion, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 import { subjectOfAll } from './title.ts'
 
 const BULLETS_PER_TOPIC = 5
@@ -16,8 +8,8 @@ const MAX_TOPICS = 6
 
 function marker({ speaker, text }: SpokenLine): string {
   if (isDecision(text)) return 'DECISION: '
-  if (PROMISE.test(text)) return `ACTION @${speaker}: `
-  return REQUEST.test(text) ? 'ACTION @Unassigned: ' : ''
+  if (promised(text).length) return `ACTION @${speaker}: `
+  return requested(text).length ? 'ACTION @Unassigned: ' : ''
 }
 
 /** Cuts the talk into stretches and quotes from each what sounds like a decision or a task, then the longest. */

@@ -1,15 +1,8 @@
 import { CJK } from '../../../common/scripts.ts'
 import { capitalised } from '../../../common/values.ts'
+import { isDecision, promised, requested } from '../promises.ts'
 import type { ReplyForm } from '../reply-forms.ts'
-import {
-  isDecision,
-  PROMISE,
-  REQUEST,
-  type SpokenLine,
-  spokenLines,
-  tellingSentences,
-  withoutEnd,
-} from '../spoken-lines.ts'
+import { type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 import { informative, oftenMentioned } from './title.ts'
 
 /** What comes back most, else the first sentences, as the overview; decisions and tasks by the words that mark them. */
@@ -27,15 +20,13 @@ export const summary: ReplyForm = {
         ? [`Often mentioned: ${subjects.slice(0, 5).join(', ')}.`]
         : (sentences.length ? informative(sentences) : lines).slice(0, 2).map(({ text }) => asSentence(text))
     const decisions = sentences.filter(({ text }) => isDecision(text))
-    const tasks = sentences.filter(
-      ({ text }) => (PROMISE.test(text) || REQUEST.test(text)) && !isDecision(text),
-    )
+    const others = sentences.filter(({ text }) => !isDecision(text))
     return [
       `# Meeting Summary\n\n## TL;DR\n${overview.join(CJK.test(overview[0] ?? '') ? '' : ' ')}`,
       section('Key Decisions', decisions.map(decisionLine)),
       section(
         'Action Items',
-        tasks.map(task => taskLine(task, selfName)),
+        others.flatMap(other => taskLines(other, selfName)),
       ),
     ]
       .filter(Boolean)
@@ -61,16 +52,19 @@ function decisionLine({ text }: SpokenLine): string {
   return `- **${capitalised(decision)}**${reason ? ` ${reason}` : ''}`
 }
 
-function taskLine({ speaker, text }: SpokenLine, selfName: string): string {
-  const what = withoutEnd(text)
-  const when = due.exec(what)
-  const promise = PROMISE.exec(what)
-  const task = capitalised(((promise ?? REQUEST.exec(what))?.[1] ?? what).replace(due, '').trim())
-  return [
-    `- [ ] **${task}**`,
-    what,
-    // a task asked of somebody has no owner until they take it
-    ...(promise ? [`Owner: ${speaker === 'Me' ? selfName : speaker}`] : []),
-    ...(when ? [`Due: ${when[1] ?? when[2]}`] : []),
-  ].join(' — ')
+function taskLines({ speaker, text }: SpokenLine, selfName: string): string[] {
+  const said = withoutEnd(text)
+  const promises = promised(text)
+  const deeds = promises.length ? promises : requested(text)
+  return deeds.map(deed => {
+    // each of several has a time of its own
+    const when = due.exec(deeds.length > 1 ? deed : said)
+    return [
+      `- [ ] **${capitalised(deed.replace(due, '').trim())}**`,
+      said,
+      // a task asked of somebody has no owner until they take it
+      ...(promises.length ? [`Owner: ${speaker === 'Me' ? selfName : speaker}`] : []),
+      ...(when ? [`Due: ${when[1] ?? when[2]}`] : []),
+    ].join(' — ')
+  })
 }
