@@ -1,81 +1,76 @@
 import { isQuestion, withoutEnd } from './spoken-lines.ts'
 
-// What people promise, ask for and decide.
+// What people promise, ask for and decide, by the words they use:
 //
-// A sentence is cut where something else begins, as before ", and I". In each piece, words such as "I'll" announce a
-// deed: "send you the offer tomorrow". It is a promise if it is one of the ERRANDS or has one of the TIMES, but none
-// of NO_TASKS, and if it is neither quoted nor in doubt. Requests are the same with "could you", for errands only.
+//   "He likes it, so I'll call you tomorrow, and could you check the price?"
 //
-// In the lists, "him/her" stands for either and "…" for one to four words.
+// is cut where something else begins: "He likes it", "I'll call you tomorrow", "could you check the price". Behind
+// "I'll" or "could you" stands a deed, "call you tomorrow", and the lists below tell whether it counts.
 
-/** The deeds that somebody promises. A Japanese one is the whole sentence. */
+/** What somebody promises to do: errands, and what has a time. A Japanese promise is the whole sentence. */
 export function promised(sentence: string): string[] {
   if (PROMISE_JA.test(sentence)) return [withoutEnd(sentence)]
-  return deeds(sentence, PROMISE).filter(deed => ERRANDS.test(deed) || TIMES.test(deed))
+  return deeds(sentence, I_WILL).filter(deed => ERRANDS.test(deed) || TIMES.test(deed))
 }
 
-/** The deeds that somebody is asked for. */
+/** What somebody is asked to do: errands only, since much else is asked for and done within a talk. */
 export function requested(sentence: string): string[] {
   if (REQUEST_JA.test(sentence)) return [withoutEnd(sentence)]
-  return deeds(sentence, REQUEST).filter(deed => ERRANDS.test(deed))
+  return deeds(sentence, COULD_YOU).filter(deed => ERRANDS.test(deed))
 }
 
 export function isDecision(sentence: string): boolean {
   if (OLD_NEWS.test(sentence) || isQuestion(sentence)) return false
-  return (
-    DECISION_JA.test(sentence) || pieces(sentence).some(piece => DECISION.test(piece) && !QUOTED.test(piece))
-  )
+  return DECISION_JA.test(sentence) || announced(sentence, WE_DECIDED).length > 0
 }
 
+// In the lists, "him/her" stands for either and "…" for one to four words.
+
 /** Done for somebody after the talk. */
-const ERRANDS = anyOf(
-  '^',
-  `send, forward, email, e-mail, text, message, call, ring, phone, write to/up/you/the/a/an, drop you, let … know
+const ERRANDS = startingWith(`
+  send, forward, email, e-mail, text, message, call, ring, phone, write to/up/you/the/a/an, drop you, let … know
   ask, talk/speak to, have a word with, follow up with, reach out to, get … to you, give … a call/ring
   order, book, pay it/for/the, print, draft, prepare, schedule, deliver, set up, fix, sort, chase, bring
   check, double-check, find out, look into, pick up, pick … up, put together, put … together, put … in touch
-  share/review it/them/the/your, introduce you/me to`,
-)
+  share/review it/them/the/your, introduce you/me to
+`)
 
 /** What has a time isn't done at once. "Today" is mostly said of the talk itself. */
-const TIMES = anyOf(
-  '(?<!every |every single |last )\\b',
-  `tomorrow, tonight, this morning/afternoon/evening/week/weekend/month, next week/weekend/month/time/meeting
+const TIMES = containing(`
+  tomorrow, tonight, this morning/afternoon/evening/week/weekend/month, next week/weekend/month/time/meeting
   Monday/Tuesday/Wednesday/Thursday/Friday/Saturday/Sunday, the weekend, end of day/week/month
-  end of the day/week/month, before/after/at/by/over lunch/dinner/noon/work/school, after this/the meeting/call
-  before/after/at/by two/three/four/five/six/seven/eight/nine/ten/eleven/twelve`,
-)
+  end of the day/week/month, before/after/at/by/over lunch/dinner/noon/work/school, before/after this/the meeting/call
+  before/after/at/by two/three/four/five/six/seven/eight/nine/ten/eleven/twelve, \\d+ ?[ap]\\.?m
+`)
 
-/** Part of the talk itself, or nothing that anybody waits for. */
-const NO_TASKS = anyOf(
-  '^',
-  `start, begin, kick off, hand over, hand you, move on, pick up on, bring in/up/back, bring … in, bring … to a close
+/** Part of the talk itself, or nothing that anybody waits for. This beats both lists above. */
+const NO_TASKS = startingWith(`
+  start, begin, kick off, hand over, hand you, move on, pick up on, bring in/up/back, bring … in, bring … to a close
   explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us
-  ask you/me/us/that/this/it/for/a/another/again, ask … to come/speak/start, check that, share my/the screen
+  ask you/me/us/that/this/it/a/another/again, ask … to come/speak/start, check that you, share my/the screen
   call it/that/this/on/for/out, call the meeting/vote/question/next/roll, let you/me/us go/get, catch you/up
   be, go, leave, arrive, stay, fly, see, meet, join, miss, make it, have to, need, know, think, try, wait
-  quickly, not, never, usually, probably`,
-)
+  quickly, not, never, usually, probably
+`)
 
-/** Somewhere before "I'll": somebody else said it, or it is a condition. */
-const QUOTED = anyOf(
-  '(?<!\\b(?:as|like) I )\\b',
-  'said, say, says, saying, goes, told me/us, tells/telling …, was/were like, always, if',
-)
+/** Somewhere before "I'll": others say it, or it hangs on something. "If you send me the bill, I'll pay it" counts. */
+const NOT_MEANT = containing(`
+  said, say, says, saying, goes, told me/us, tells/telling …, always tell, was/were like
+  if I/it/he/she/we/they/this/that/the/my
+`)
+
 /** Right before "I'll". */
-const IN_DOUBT = anyOf(
-  '\\b',
-  `maybe, perhaps, guess, hope, doubt, thought, you/don’t/not think, can’t promise, don’t know if, no way
-  whether, what, when, how, where, which, who, why`,
-  ' $',
-)
+const IN_DOUBT = endingWith(`
+  maybe, perhaps, guess, hope, doubt, thought, you/don’t/not think, can’t promise, don’t know if, no way
+  whether, what, when, how, where, which, who, why
+`)
 
 /** "I'm going to Spain" and "to the dentist" tell where, not what. */
-const PROMISE =
+const I_WILL =
   /\b(?:[Ii](?:['’]ll| will| shall|(?:['’]m| am) (?:gonna|going to(?! (?:the|an?|my)\b| [A-Z])))|[Ww]hat [Ii]['’]ll do is)(?: also| then)? /
-const REQUEST = /\b(?:(?:could|can|would|will) you(?: please| just| also)?|please) /i
-const DECISION =
-  /(?:^|[,;:.] )(?:then |okay |I think )?(?:we(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:to|not|on|that|we)|(?:we['’]ll|let['’]s) go with|it['’]s (?:decided|settled)(?=[,:]))\b(?! ?['’]s)/i
+const COULD_YOU = /\b(?:(?:could|can|would|will) you(?: please| just| also)?|please) /i
+const WE_DECIDED =
+  /(?<=^|[,;:.] |\b(?:then|okay|I think) )(?:we(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:to|not|on|that|we)|(?:we['’]ll|let['’]s) go with|it['’]s (?:decided|settled)(?=[,:]))\b(?! ?['’]s)/i
 const OLD_NEWS = /\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\b/i
 
 const DEED_JA = '(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)'
@@ -90,27 +85,44 @@ const NEXT = new RegExp(
   `(?:^|,? )(?:because|(?:and|so|but|or)(?: then)? (?=${SOMEBODY}|(?:please|could|can|would|will|let)\\b))`,
   'i',
 )
+/** "Call him, he knows it" and "call him, then". */
 const ASIDE = new RegExp(`, (?:then\\W*$|${SOMEBODY}.*)`, 'i')
-
 /** "She said, 'I'll send it'", but not a title. */
 const QUOTATION = /["“][^"”]*\b(?:I|we|you|please)\b[^"”]*["”]?/gi
-const pieces = (sentence: string) => sentence.replace(QUOTATION, '').split(NEXT)
 
-/** What stands behind each opening. */
-function deeds(sentence: string, opening: RegExp): string[] {
-  return pieces(sentence).flatMap(piece => {
-    const [before = '', ...announced] = piece.split(opening)
-    if (QUOTED.test(before)) return []
-    return announced
-      .filter((deed, i) => !NO_TASKS.test(deed) && !IN_DOUBT.test(announced[i - 1] ?? before))
-      .map(deed => withoutEnd(deed.replace(ASIDE, '')))
+/** What follows the opening in each piece of a sentence, if it is meant. */
+function announced(sentence: string, opening: RegExp): string[] {
+  const pieces = sentence.replace(QUOTATION, '').split(NEXT)
+  return pieces.flatMap(piece => {
+    const [before = '', ...found] = piece.split(opening)
+    return NOT_MEANT.test(before) ? [] : found.filter((_, i) => !IN_DOUBT.test(found[i - 1] ?? before))
   })
 }
 
-function anyOf(start: string, list: string, end = String.raw`(?! ?['’]s\b|[\w-])`): RegExp {
-  const phrases = list
+const deeds = (sentence: string, opening: RegExp) =>
+  announced(sentence, opening)
+    .filter(deed => !NO_TASKS.test(deed))
+    .map(deed => withoutEnd(deed.replace(ASIDE, '')))
+
+function startingWith(list: string) {
+  return new RegExp(`^(?:${phrases(list)})(?! ?['’]s\\b|[\\w-])`, 'i')
+}
+/** "As I said" and "every Friday" don't count. */
+function containing(list: string) {
+  return new RegExp(
+    `(?<!\\b(?:as I|like I|every|every single|last) )\\b(?:${phrases(list)})(?! ?['’]s\\b|[\\w-])`,
+    'i',
+  )
+}
+function endingWith(list: string) {
+  return new RegExp(`\\b(?:${phrases(list)}) $`, 'i')
+}
+
+function phrases(list: string): string {
+  return list
+    .trim()
     .split(/,\s*|\n\s*/)
     .map(phrase => phrase.replace(/\S+\/\S+/g, words => `(?:${words.replaceAll('/', '|')})`))
     .map(phrase => phrase.replace('…', '\\S+(?: \\S+){0,3}').replace('’', "['’]"))
-  return new RegExp(`${start}(?:${phrases.join('|')})${end}`, 'i')
+    .join('|')
 }

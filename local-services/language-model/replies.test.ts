@@ -103,6 +103,8 @@ test.each([
   ["I'll hand over to Tariq for next week's plan.", null],
   ["I'll kick off with this week's numbers.", null],
   ["Do you think I'll make it by Friday?", null],
+  ["If you send me the bill, I'll pay it.", 'promise'],
+  ["If I get the job, I'll send you a card.", null],
   ["As I said, I'll send you the contract tomorrow.", 'promise'],
   ["He said it's too dear, so I'll book the other one tomorrow.", 'promise'],
   ["He goes, I'll call you on Friday.", null],
