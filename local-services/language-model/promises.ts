@@ -20,11 +20,12 @@ export function requested(sentence: string): string[] {
 }
 
 export function isDecision(sentence: string): boolean {
-  if (OLD_NEWS.test(sentence) || isQuestion(sentence)) return false
-  return DECISION_JA.test(sentence) || announced(sentence, WE_DECIDED).length > 0
+  if (isQuestion(sentence)) return false
+  const isReported = announced(sentence, WE_DECIDED).length > 0 && !OLD_NEWS.test(sentence)
+  return isReported || announced(sentence, LETS).length > 0 || DECISION_JA.test(sentence)
 }
 
-// In the lists, "him/her" stands for either and "…" for one to four words.
+// The lists hold regular expressions in which "him/her" stands for either and "…" for one to four words.
 
 /** Done for somebody after the talk. */
 const ERRANDS = startingWith(`
@@ -36,41 +37,41 @@ const ERRANDS = startingWith(`
 `)
 
 /** What has a time isn't done at once. "Today" is mostly said of the talk itself. */
-const TIMES = containing(`
-  tomorrow, tonight, this morning/afternoon/evening/week/weekend/month, next week/weekend/month/time/meeting
+const TIMES = containing(
+  `tomorrow, tonight, this morning/afternoon/evening/week/weekend/month, next week/weekend/month/time/meeting
   Monday/Tuesday/Wednesday/Thursday/Friday/Saturday/Sunday, the weekend, end of day/week/month
   end of the day/week/month, before/after/at/by/over lunch/dinner/noon/work/school, before/after this/the meeting/call
-  before/after/at/by two/three/four/five/six/seven/eight/nine/ten/eleven/twelve, \\d+ ?[ap]\\.?m
-`)
+  two/three/four/five/six/seven/eight/nine/ten/eleven/twelve o’clock, \\d+ ?[ap]\\.?m, \\d+ o’clock
+  before/at/by two/three/four/five/six/seven/eight/nine/ten/eleven/twelve(?=,|$)`,
+  'every, every single, last',
+)
 
 /** Part of the talk itself, or nothing that anybody waits for. This beats both lists above. */
 const NO_TASKS = startingWith(`
-  start, begin, kick off, hand over, hand you, move on, pick up on, bring in/up/back, bring … in, bring … to a close
-  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us
-  ask you/me/us/that/this/it/a/another/again, ask … to come/speak/start, check that you, share my/the screen
-  call it/that/this/on/for/out, call the meeting/vote/question/next/roll, let you/me/us go/get, catch you/up
-  be, go, leave, arrive, stay, fly, see, meet, join, miss, make it, have to, need, know, think, try, wait
-  quickly, not, never, usually, probably
+  start, begin, kick off, hand over to, hand you, move on, pick up on/where, bring in/up, bring … in/up, bring … to a close
+  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us, sort of
+  ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
+  call it/that/out/for, call the meeting/vote/question/next/roll, share my/your/the screen, let me know if you
+  let you/me/us go/get, catch you/up, be, go, leave for/on/at/it/that/tomorrow/tonight, arrive, stay, fly
+  see, meet, join, miss, make it, have to, need, know, think, try, wait, quickly, not, never, usually, probably
 `)
 
-/** Somewhere before "I'll": others say it, or it hangs on something. "If you send me the bill, I'll pay it" counts. */
-const NOT_MEANT = containing(`
-  said, say, says, saying, goes, told me/us, tells/telling …, always tell, was/were like
-  if I/it/he/she/we/they/this/that/the/my
-`)
-
-/** Right before "I'll". */
-const IN_DOUBT = endingWith(`
-  maybe, perhaps, guess, hope, doubt, thought, you/don’t/not think, can’t promise, don’t know if, no way
-  whether, what, when, how, where, which, who, why
-`)
+/** Before "I'll", or right before it ("$"): others say it, it is in doubt, or it hangs on something. */
+const NOT_MEANT = containing(
+  `said, say, says, saying, tells/telling …, always tell, goes,?$, told (?:me|us),?$, was/were like,?$
+  maybe/perhaps/guess/hope/doubt/thought/whether$, you think$, no way$, not/\\S+n’t \\w+$
+  how/what/when/where/which/who/why$, how/what/which \\w+$, ^(?:and |but |so )?if I/it/he/she/we/they/the/my`,
+  'as I, as I was, like I',
+)
 
 /** "I'm going to Spain" and "to the dentist" tell where, not what. */
 const I_WILL =
-  /\b(?:[Ii](?:['’]ll| will| shall|(?:['’]m| am) (?:gonna|going to(?! (?:the|an?|my)\b| [A-Z])))|[Ww]hat [Ii]['’]ll do is)(?: also| then)? /
+  /\b(?:[Ii](?:['’]ll| will| shall|(?:['’]m| am) (?:gonna|going to(?! (?:the|an?|my)\b| [A-Z])))|[Ww]hat I['’]ll do is)(?: also| then)? /
 const COULD_YOU = /\b(?:(?:could|can|would|will) you(?: please| just| also)?|please) /i
+const LETS = /\b(?:(?:we['’]ll|let['’]s) go with|it['’]s (?:decided|settled)[,:]) /i
+/** Not "the date we agreed on". */
 const WE_DECIDED =
-  /(?<=^|[,;:.] |\b(?:then|okay|I think) )(?:we(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:to|not|on|that|we)|(?:we['’]ll|let['’]s) go with|it['’]s (?:decided|settled)(?=[,:]))\b(?! ?['’]s)/i
+  /(?<=^|[,;:.] |\b(?:then|okay|I think) )we(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:to|not|on|that(?! ['’]s)|we) /i
 const OLD_NEWS = /\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\b/i
 
 const DEED_JA = '(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)'
@@ -85,44 +86,39 @@ const NEXT = new RegExp(
   `(?:^|,? )(?:because|(?:and|so|but|or)(?: then)? (?=${SOMEBODY}|(?:please|could|can|would|will|let)\\b))`,
   'i',
 )
-/** "Call him, he knows it" and "call him, then". */
-const ASIDE = new RegExp(`, (?:then\\W*$|${SOMEBODY}.*)`, 'i')
-/** "She said, 'I'll send it'", but not a title. */
-const QUOTATION = /["“][^"”]*\b(?:I|we|you|please)\b[^"”]*["”]?/gi
+/** "Call him, he knows it" and "call him, then", but not "send him, you know, a card". */
+const REMARK = new RegExp(`, (?:then|${SOMEBODY}[^,]*)$`, 'i')
 
-/** What follows the opening in each piece of a sentence, if it is meant. */
+/** What follows the opening in each piece of a sentence, if the speaker means it. */
 function announced(sentence: string, opening: RegExp): string[] {
-  const pieces = sentence.replace(QUOTATION, '').split(NEXT)
-  return pieces.flatMap(piece => {
+  const own = sentence.replace(/["“][^"“”]*["”]?/g, quoted => (opening.test(quoted) ? '' : quoted))
+  return own.split(NEXT).flatMap(piece => {
     const [before = '', ...found] = piece.split(opening)
-    return NOT_MEANT.test(before) ? [] : found.filter((_, i) => !IN_DOUBT.test(found[i - 1] ?? before))
+    return found.filter((_, i) => !NOT_MEANT.test((found[i - 1] ?? before).trimEnd()))
   })
 }
 
 const deeds = (sentence: string, opening: RegExp) =>
   announced(sentence, opening)
+    .map(deed => withoutEnd(withoutEnd(deed).replace(REMARK, '')))
     .filter(deed => !NO_TASKS.test(deed))
-    .map(deed => withoutEnd(deed.replace(ASIDE, '')))
 
-function startingWith(list: string) {
+function startingWith(list: string): RegExp {
   return new RegExp(`^(?:${phrases(list)})(?! ?['’]s\\b|[\\w-])`, 'i')
 }
-/** "As I said" and "every Friday" don't count. */
-function containing(list: string) {
+
+function containing(list: string, unlessBehind: string): RegExp {
   return new RegExp(
-    `(?<!\\b(?:as I|like I|every|every single|last) )\\b(?:${phrases(list)})(?! ?['’]s\\b|[\\w-])`,
+    `(?<!\\b(?:${phrases(unlessBehind)}) )(?:\\b|^)(?:${phrases(list)})(?! ?['’]s\\b|[\\w-])`,
     'i',
   )
-}
-function endingWith(list: string) {
-  return new RegExp(`\\b(?:${phrases(list)}) $`, 'i')
 }
 
 function phrases(list: string): string {
   return list
     .trim()
-    .split(/,\s*|\n\s*/)
-    .map(phrase => phrase.replace(/\S+\/\S+/g, words => `(?:${words.replaceAll('/', '|')})`))
+    .split(/, |\n\s*/)
+    .map(phrase => phrase.replace(/[^\s$(]+\/[^\s$(]+/g, words => `(?:${words.replaceAll('/', '|')})`))
     .map(phrase => phrase.replace('…', '\\S+(?: \\S+){0,3}').replace('’', "['’]"))
     .join('|')
 }

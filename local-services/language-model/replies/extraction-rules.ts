@@ -43,10 +43,9 @@ const PLAIN_KINDS: Array<[kind: string, pattern: RegExp]> = [
   ['objection', /\b(?:I['’]m|I am) (?:worried|concerned)\b|\bmy concern\b|懸念/i],
   ['preference', /\b(?:I|we)(?:['’]d| would)?(?: really| all)? prefer\b|\bprefers\b/i],
 ]
-const PREFERS = new RegExp(
-  `(?:\\b(?:And|But|So) )?\\b(?!(?:He|She|Everybody|Everyone|Nobody) )(${NAME}) prefers\\b`,
-  'u',
-)
+const PREFERS = new RegExp(`(?<!['’])\\b(${NAME}) prefers\\b`, 'u')
+/** Sentences may begin with one. */
+const NO_NAME = /^(?:And|But|So|Because|Also|Then|Usually|He|She|It|Who|Everybody|Everyone|Nobody)\b ?/
 const WEEKDAYS = [
   ['sunday', '日曜'],
   ['monday', '月曜'],
@@ -110,8 +109,8 @@ function promises(sentence: Sentence): Entry[] | null {
       counterparty: listener,
       predicate: 'deliverable',
       statement: deed === statement ? deed : `${name} will ${reported(deed, name, listenerName)}`,
-      // each of several has a time of its own
-      due: dueDate(deeds.length > 1 ? { ...sentence, text: deed } : sentence),
+      // "on Monday" may stand before it, unless it belongs to another of several
+      due: dueDate({ ...sentence, text: deed }) ?? (deeds.length > 1 ? null : dueDate(sentence)),
     },
   }))
 }
@@ -132,7 +131,8 @@ function plainStatement({ text, speaker, about }: Sentence): Entry[] {
     ? 'decision'
     : (PLAIN_KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? (about ? 'fact' : null))
   if (!kind || isQuestion(text)) return []
-  const subject = PREFERS.exec(text)?.[1] ?? (about && !/^(?:I|We)\b/.test(text) ? about : speaker)
+  const named = PREFERS.exec(text)?.[1]?.replace(NO_NAME, '')
+  const subject = named || (about && !/^(?:I|We)\b/.test(text) ? about : speaker)
   return [{ list: 'items', fields: { kind, subject, predicate: kind, statement: withoutEnd(text) } }]
 }
 

@@ -16,8 +16,9 @@ export const homeAnswer: ReplyForm = {
     const ops = statedOps(user)
     if (ops.length > 0)
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
+    const asksPromises = OWN_PROMISES.test(user)
     const remembered = rememberedItems(system)
-    const known = remembered.filter(({ isOver }) => !isOver)
+    const known = remembered.filter(({ isOver, isDone }) => !isOver && !(asksPromises && isDone))
     const fitting = bestMatches(known, user, MOST_ITEMS)
     const over = new Set(remembered.filter(({ isOver }) => isOver).map(({ text }) => text))
     // nobody answers a question with one, or with what the user has corrected
@@ -26,7 +27,6 @@ export const homeAnswer: ReplyForm = {
     )
     const best = bestMatches(quotes, user, fitting.length > 0 ? 1 : 3)
     // a question in general words, such as "What happened this week?", fits all that was found for it
-    const asksPromises = OWN_PROMISES.test(user)
     const isSure = !/^Status: (?!matches found)/m.test(system)
     const isGeneral = !asksPromises && fitting.length === 0 && best.length === 0 && isSure
     const listed = known.filter(({ kind, owner }) =>
@@ -69,7 +69,7 @@ const firstOfEach = (quotes: Quote[]): Quote[] =>
 /** What the memory brings for the question, with the passage in which it was said. */
 function rememberedItems(
   system: string,
-): Array<{ owner: string; text: string; kind: string; isOver: boolean; key: string }> {
+): Array<{ owner: string; text: string; kind: string; isOver: boolean; isDone: boolean; key: string }> {
   const block = /^=== MEMORY ITEMS.*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
   const items = block.matchAll(
     /^\[I\d+\] ([^:]+): (.+?)(?: \([\d-]+\))? \[(\w*)([^\]]*)\](?: said in \[(S\d+)\])?/gm,
@@ -78,7 +78,8 @@ function rememberedItems(
     owner,
     text,
     kind,
-    isOver: /, (?:wrong according to the user|superseded|done|cancelled)\b/.test(traits),
+    isOver: /, (?:wrong according to the user|superseded)\b/.test(traits),
+    isDone: /, (?:done|cancelled)\b/.test(traits),
     key,
   }))
 }

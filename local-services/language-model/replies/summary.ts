@@ -57,8 +57,7 @@ function taskLines({ speaker, text }: SpokenLine, selfName: string): string[] {
   const promises = promised(text)
   const deeds = promises.length ? promises : requested(text)
   return deeds.map(deed => {
-    // each of several has a time of its own
-    const when = due.exec(deeds.length > 1 ? deed : said)
+    const when = due.exec(deed) ?? (deeds.length > 1 ? null : due.exec(said))
     return [
       `- [ ] **${capitalised(deed.replace(due, '').trim())}**`,
       said,
