@@ -3,9 +3,11 @@ import type { MeetingSpeaker } from '../meeting.ts'
 import {
   hasUnnamedSpeakers,
   isGenericSpeakerLabel,
+  isOwnLabel,
   isPlaceholderSpeakerLabel,
   isUserSpeaker,
   namedParticipants,
+  withUserAsMe,
 } from './speaker-labels.ts'
 
 test.each([
@@ -35,12 +37,10 @@ test('a meeting is listed with each name once', () => {
 })
 
 test('the user needs no name', () => {
-  const roster = [
-    { id: 0, label: 'Speaker 1' },
-    { id: 4, label: ' MYSELF' },
-  ]
+  const roster = [{ id: 0, label: 'Speaker 1' }]
   expect(hasUnnamedSpeakers(roster, {})).toBe(false)
   expect(hasUnnamedSpeakers(roster, { in_person: true })).toBe(true)
+  expect(hasUnnamedSpeakers([...roster, { id: 4, label: ' MYSELF' }], {})).toBe(true)
   expect(hasUnnamedSpeakers([{ id: 1, label: 'Speaker 2' }], {})).toBe(true)
 })
 
@@ -71,4 +71,18 @@ test.each<[string, MeetingSpeaker, object, object | undefined, boolean]>([
   ['a link in a file', elsewhere('Boss', 'person:self'), { origin: 'uploaded' }, undefined, true],
 ])('whether it is the user: %s', (_, speaker, meeting, own, isUser) => {
   expect(isUserSpeaker(speaker, meeting, own)).toBe(isUser)
+})
+
+test.each<[string, string[], object | undefined, number[]]>([
+  ['a guest without a name', ['Speaker 1', 'Speaker 2', 'Me'], alexander, [2]],
+  ['a guest with a name, while the user has none', ['Anna', '自分'], undefined, [1]],
+  ['the first name and the whole one', ['Alex', 'Alexander Berg'], alexander, [0, 1]],
+  ['nobody else who is the user', ['Speaker 1', 'Anna'], alexander, [0]],
+  ['the user themself', ['Me', 'Speaker 2'], alexander, [0]],
+])('at the microphone sat %s', (_, labels, own, users) => {
+  const speakers = labels.map((label, id) => ({ id, label }))
+  const found = speakers.filter(speaker => isUserSpeaker(speaker, { speakers }, own))
+  expect(found.map(({ id }) => id)).toEqual(users)
+  const me = withUserAsMe(speakers, {}, own).filter(({ label }) => isOwnLabel(label))
+  expect(me.map(({ id }) => id)).toEqual(users)
 })

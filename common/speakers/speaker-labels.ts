@@ -76,21 +76,25 @@ export function isOwnLabel(label: string | undefined): boolean {
   return ['me', 'myself', 'you', '自分', '私'].includes(normalizeNameKey(label ?? ''))
 }
 
-/** The one answer to whether a speaker is the user. */
+/** The one answer to whether a speaker is the user, which may depend on who else was there. */
 export function isUserSpeaker(
   { id, label, entityId }: Speaker,
-  meeting: SoundSource,
-  { name, aliases = [] }: OwnNames = {},
+  meeting: SoundSource & { speakers?: readonly Speaker[] },
+  own: OwnNames = {},
 ): boolean {
+  const { name, aliases = [] } = own
   const key = normalizeNameKey(label ?? '')
   const ownKeys = [name ?? '', ...aliases].map(normalizeNameKey)
   if (entityId === SELF_ID || isOwnLabel(label) || (key && ownKeys.includes(key))) return true
   if (id !== 0 || !hasOwnMicrophone(meeting)) return false
-  if (isGenericSpeakerLabel(label ?? '')) return true
-  if (entityId) return false
-  // somebody else may have sat there, but at this microphone a first name is enough
+  const isUnnamed = isGenericSpeakerLabel(label ?? '')
+  if (entityId && !isUnnamed) return false
   const [called = '', first = ''] = [key, ownKeys[0] ?? ''].map(each => each.split(' ', 1)[0])
-  return first.length < 2 || called === first || (called.length >= 3 && first.startsWith(called))
+  // only a guess: with the user named elsewhere, a guest sat at this microphone
+  if (isUnnamed || first.length < 2)
+    return !meeting.speakers?.some(other => other.id !== 0 && isUserSpeaker(other, meeting, own))
+  // somebody else may have sat there, but at this microphone a first name is enough
+  return called === first || (called.length >= 3 && first.startsWith(called))
 }
 
 export function isNamedSpeaker(speaker: Speaker, meeting: SoundSource, own?: OwnNames): boolean {
@@ -98,7 +102,8 @@ export function isNamedSpeaker(speaker: Speaker, meeting: SoundSource, own?: Own
 }
 
 export function hasUnnamedSpeakers(roster: readonly Speaker[], meeting: SoundSource): boolean {
-  return roster.some(speaker => !isUserSpeaker(speaker, meeting) && isGenericSpeakerLabel(speaker.label))
+  const present = { ...meeting, speakers: roster }
+  return roster.some(speaker => !isUserSpeaker(speaker, present) && isGenericSpeakerLabel(speaker.label))
 }
 
 /** The speakers with the user as "Me", for whoever has only the labels to go by. */
@@ -107,8 +112,9 @@ export function withUserAsMe(
   meeting: SoundSource,
   own?: OwnNames,
 ): MeetingSpeaker[] {
+  const present = { ...meeting, speakers }
   return speakers.map(speaker =>
-    isUserSpeaker(speaker, meeting, own) ? { ...speaker, label: 'Me' } : speaker,
+    isUserSpeaker(speaker, present, own) ? { ...speaker, label: 'Me' } : speaker,
   )
 }
 

@@ -2,11 +2,7 @@ import { aadSharePassword, PBKDF2_ITERATIONS } from '../../../common/key-labels.
 import type { MeetingData, MeetingSpeaker } from '../../../common/meeting.ts'
 import { UNTITLED } from '../../../common/meeting-title.ts'
 import type { ShareInfo, SharePasswordWrap, SharePayload } from '../../../common/share.ts'
-import {
-  isGenericSpeakerLabel,
-  isUserSpeaker,
-  type SoundSource,
-} from '../../../common/speakers/speaker-labels.ts'
+import { isUserSpeaker, type SoundSource } from '../../../common/speakers/speaker-labels.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveSharePasswordKey, newShareSalt } from '../../accounts/sealing/key-derivation.ts'
 import { wrapKey } from '../../accounts/sealing/sealed.ts'
@@ -43,14 +39,9 @@ export function relabelSelfSpeakers(
   ownerName: string | null,
 ): SharePayload['speakers'] {
   const speakers = meeting.speakers ?? []
-  const isOwner = (speaker: MeetingSpeaker) => isUserSpeaker(speaker, meeting, { name: ownerName })
-  const own = speakers.filter(isOwner)
-  // with the owner named elsewhere, a guest sat at the microphone
-  const named = own.filter(({ label, entityId }) => entityId || !isGenericSpeakerLabel(label ?? ''))
-  const owners = named.length ? named : own
   return speakers.map(speaker => ({
     id: speaker.id,
-    label: ownerName && owners.includes(speaker) ? ownerName : speaker.label,
+    label: ownerName && isUserSpeaker(speaker, meeting, { name: ownerName }) ? ownerName : speaker.label,
   }))
 }
 
