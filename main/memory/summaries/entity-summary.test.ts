@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { hash64 } from '../../../common/memory/hash64.ts'
 import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
 import { fact, scripted } from '../../../tests/support/scripted-extraction.ts'
@@ -140,6 +141,18 @@ test('what is added leaves the summary in place, also when it displaces somethin
   expect(summary()).toContain('trick')
   await runJobs()
   expect(summary()).toMatch(/sails.*nuts/s)
+})
+
+test.each([
+  ['the user to them', { subjectId: SELF_ID, ownerId: SELF_ID, counterpartyId: ANN }, 'by you to Ann'],
+  ['them to the user', { subjectId: ANN, ownerId: ANN, counterpartyId: SELF_ID }, 'by Ann to you'],
+  ['a speaker without a name', { subjectId: 'speaker:m:1', counterpartyId: ANN }, 'by Speaker 2 to Ann'],
+  ['them to nobody', { subjectId: ANN }, 'by Ann'],
+])('the model is told who promised it to whom: %s', async (_, promise, told) => {
+  const { ctx } = await withSummaries()
+  learnedItem(ctx, { kind: 'commitment', statement: '請求書を送る', ...promise })
+  const facts = entitySummaryFacts(ctx.db, ANN, ctx.names(), ownerIdentity(ctx))
+  expect(facts).toContain(`請求書を送る (2026-03-10, promised ${told}, commitment active)`)
 })
 
 /** As an earlier version stored it. */

@@ -51,11 +51,18 @@ export function entitySummaryFacts(
     ...relations.map(relation => relationLine(relation, names)),
     ...items.map(item => {
       const withUser = [item.subject_id, item.owner_id, item.counterparty_id].includes(SELF_ID)
-      const state = item.kind === 'commitment' ? `, commitment ${item.status}` : ''
+      const state = item.kind === 'commitment' ? `, ${promiseDetails(item, names)}` : ''
       return `${addressed(item.statement, withUser)} (${dayOf(item.observed_at)}${state})`
     }),
     ...notes.map(text => `User note: ${addressed(text.slice(0, 600))}`),
   ]
+}
+
+/** Who promised it to whom: its own words often name neither. */
+function promiseDetails(item: ItemRow, names: NameResolver): string {
+  const called = (id: string) => (id === SELF_ID ? 'you' : names.name(id))
+  const receiver = item.counterparty_id ? ` to ${called(item.counterparty_id)}` : ''
+  return `promised by ${called(item.owner_id ?? item.subject_id)}${receiver}, commitment ${item.status}`
 }
 
 function nowLine(job: RelationRow, role: string | null, names: NameResolver): string {
