@@ -1,9 +1,10 @@
 import { Check } from 'lucide-react'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import { Button } from '../../kit/Button.tsx'
 import layout from '../../kit/layout.module.css'
-import { useTranslate } from '../../texts/language.tsx'
+import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
 import { changeUndoably } from '../client/query.ts'
 import { OriginBadge } from '../display/Badges.tsx'
@@ -19,6 +20,7 @@ export function CommitmentList({ items }: { items: readonly MemoryItem[] }) {
         <li key={item.id} className={layout.row}>
           <span className={styles.dot} data-state={item.commitmentState ?? 'open'} />
           <CommitmentLine text={item.statement} commitment={item}>
+            <span>{promiseText(item, t)}</span>
             <EvidenceLink evidence={item.evidence.find(each => each.meetingId)} />
             <OriginBadge origin={item.origin} />
           </CommitmentLine>
@@ -41,4 +43,13 @@ export function CommitmentList({ items }: { items: readonly MemoryItem[] }) {
       ))}
     </ul>
   )
+}
+
+/** Who promised it to whom: its own words often name neither. */
+function promiseText(item: MemoryItem, t: Translate): string {
+  const called = (id: string | null, name: string | null) =>
+    id === SELF_ID ? t('memory.commitment.you') : (name ?? '')
+  const owner = called(item.ownerId ?? item.subjectId, item.ownerName ?? item.subjectName)
+  const name = called(item.counterpartyId, item.counterpartyName)
+  return t(name ? 'memory.commitment.promisedTo' : 'memory.commitment.promised', { owner, name })
 }

@@ -247,6 +247,9 @@ export const memory = {
     done: 'Done',
     cancelled: 'Cancelled',
     due: 'Due {date}',
+    promised: 'Promised by {owner}',
+    promisedTo: 'Promised by {owner} to {name}',
+    you: 'you',
     markDone: 'Mark done',
   },
   proposals: {

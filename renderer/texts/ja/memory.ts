@@ -234,6 +234,9 @@ export const memory: typeof English = {
     done: '完了',
     cancelled: '取りやめ',
     due: '期限：{date}',
+    promised: '{owner}の約束',
+    promisedTo: '{owner}から{name}への約束',
+    you: 'あなた',
     markDone: '完了にする',
   },
   proposals: {
