@@ -1,11 +1,13 @@
 import { Check, Pencil, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
 import { Chip, Tag } from '../../kit/Chip.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
 import { useCandidateDetails } from '../../speakers/IdentityChooser.tsx'
+import { shownName } from '../../speakers/shown-name.ts'
 import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { shownRecord } from '../../texts/short-date.ts'
 import { useShortDate } from '../display/Links.tsx'
@@ -81,8 +83,9 @@ export function ProposalChangeRow({ change, selected, busy, onSelect, onDecide }
             <b>{t('memory.proposals.why')}</b>: {shownRecord(change.reason, lang)}
           </p>
         )}
-        {quotes.map(({ quote, meetingId, meetingDate }, i) => (
+        {quotes.map(({ speakerLabel, speakerEntityId, quote, meetingId, meetingDate }, i) => (
           <p key={i} className={styles.quote}>
+            {speakerLabel && `${shownName(speakerEntityId === SELF_ID ? 'Me' : speakerLabel)}: `}
             {lang === 'ja' ? `「${quote}」` : `“${quote}”`}
             {meetingId && (
               <span className={layout.meta}>
