@@ -146,6 +146,27 @@ describe('answers without the memory database', () => {
   })
 
   test.each([
+    ["It's Pryce, not Price", 'Tom Price', 'Tom Pryce', true],
+    ['斉藤さんではなく斎藤さんです', '斉藤 花子', '斎藤 花子', true],
+    ['Can you correct Price to Pryce?', 'Tom Price', 'Tom Pryce', true],
+    ['What did Price say?', 'Tom Price', 'Tom Pryce', false],
+    // a name that only a transcript has, and a contact that there isn't
+    ['Ben called me today.', 'Ben Holt', 'Ben Said', false],
+    ["It's Lunt, not Lund", 'Lund', 'Lunt', false],
+  ])('a name is corrected when the user does so: "%s"', async (question, entity, name, isSaved) => {
+    const { ask, replies, vault } = openChat()
+    const names = ['Tom Price', 'Pryce Miller', '斉藤 花子', 'Ben Holt']
+    await vault.applyEdit(names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+    const op = { op: 'renameEntity', entity, name }
+    replies.push(`Fine.${opsBlock(op)}`)
+    expect(await ask(question)).toMatchObject(isSaved ? { savedOps: [op] } : { refusedOps: [op] })
+    const { entities } = await vault.getStore()
+    expect(Object.values(entities).map(known => known.name)).toEqual(
+      names.map(known => (isSaved && known === entity ? name : known)),
+    )
+  })
+
+  test.each([
     ['in a fence of another name', (ops: string) => `Fine.\n\`\`\`json\n${ops}\n\`\`\``],
     ['in a fence that never ends', (ops: string) => `Fine.\n\`\`\`vault-ops\n${ops}`],
     ['without a fence', (ops: string) => `Fine.\n\n${ops}`],

@@ -1,5 +1,5 @@
 import { resolveEntity } from '../../../common/identity/entities.ts'
-import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { VaultOp, VaultOpOf } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { lightStem } from '../../../common/search/full-text.ts'
 import { isRecord, withoutInvisible } from '../../../common/values.ts'
@@ -43,10 +43,11 @@ export interface MessageContext {
  * add Dana as CFO?"), also as what.
  */
 export function opMatchesUserMessage(
-  { op: _name, ...fields }: VaultOp,
+  op: VaultOp,
   message: string,
   { store, earlier, material }: MessageContext,
 ): boolean {
+  const { op: _name, ...fields } = op.op === 'renameEntity' ? { ...op, name: newWords(op, store) } : op
   const text = folded(message)
   const written = new Set(termsOf(text))
   const spokenOf = new Set([...written, ...termsOf(folded(earlier))])
@@ -94,6 +95,14 @@ export function opMatchesUserMessage(
         (REFERENCE_FIELDS.has(name) && typeof value === 'string' && isMeant(value)),
     )
   )
+}
+
+/** What a corrected name has that the former one lacks: the user need not repeat the rest. */
+function newWords({ entity, name }: VaultOpOf<'renameEntity'>, store: VaultStore): string {
+  const former = termsIn([entity, resolveEntity(store, entity)?.name])
+  return termsIn(name)
+    .filter(term => !former.includes(term))
+    .join(' ')
 }
 
 /** Only values count, word for word: "at" would else be found in every "setAttribute". */

@@ -12,7 +12,8 @@ import { relationTargetKind } from '../../../common/memory/predicates.ts'
 
 function mapReferences(op: VaultOp, map: (reference: string, field: string) => string): VaultOp {
   const fields = Object.entries(op).map(([field, value]) => {
-    const isReference = ['name', 'entity', 'subject', 'from', 'to'].includes(field)
+    const isNewName = op.op === 'renameEntity' && field === 'name'
+    const isReference = !isNewName && ['name', 'entity', 'subject', 'from', 'to'].includes(field)
     return [field, isReference ? map(value, field) : value]
   })
   return Object.fromEntries(fields)
@@ -25,7 +26,7 @@ export const withNames = (ops: readonly VaultOp[], store: VaultStore) =>
 /**
  * Refers to contacts by id, since two may share a name. `about` is the one whose note it is. "Lea" is the only Lea among
  * the contacts and the reply's newcomers, and a company of that name is none of them. What tells of a name that may mean
- * several is `unclear`.
+ * several is `unclear`, and so is the correction of a name that nobody has.
  */
 export function withKnownContacts(given: readonly VaultOp[], store: VaultStore, about?: VaultEntity) {
   const contacts = Object.values(store.entities).filter(({ archived }) => !archived)
@@ -66,6 +67,7 @@ export function withKnownContacts(given: readonly VaultOp[], store: VaultStore, 
       // the id would become one of the user's names
       return id === SELF_ID ? store.entities[SELF_ID]!.name : id
     })
+    if (settled.op === 'renameEntity' && !resolveEntityId(store, settled.entity)) shared = settled.entity
     if (!shared) return settled
     unclear.push({ op, name: shared })
     return []

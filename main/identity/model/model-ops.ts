@@ -21,6 +21,7 @@ const MODEL_VAULT_OPS: Partial<Record<VaultOp['op'], Record<string, Check>>> = {
   setFact: { subject: text, predicate: text, object: text, kind: optional(kind) },
   addRelationship: { from: text, to: text, type: text },
   addNote: { entity: text, note: text },
+  renameEntity: { entity: text, name: text },
   setProfile: { profile: textRecord },
 }
 
@@ -31,7 +32,7 @@ export const VAULT_OPS_EXAMPLE = [
 ].join('\n')
 
 export const VAULT_OPS_RULE =
-  'Allowed ops: upsertEntity {kind,name,aliases?,attributes?} with the kind "person", "org", "project" or "tool", setAttribute {entity,key,value,kind?}, setFact {subject,predicate,object}, addRelationship {from,to,type}, addNote {entity,note}, setProfile {profile:{name?,role?,org?,about?}}. Use names for entity references, the id for somebody whose name is listed with one, and "self" for the user. What the user says about themself goes into setProfile, never into a person of their name, with their company as an organisation. Where somebody works now is setAttribute with the key org, which ends their former job; addRelationship with works_at adds a job beside the ones they keep. Create new people and organisations with upsertEntity in the same block. Keep the keys role, org, employer, location and status and the types works_at, client_of, partner_of, friend_of, colleague_of and reports_to as they are here; any other key, predicate or type is a short name in the language of the user.'
+  'Allowed ops: upsertEntity {kind,name,aliases?,attributes?} with the kind "person", "org", "project" or "tool", setAttribute {entity,key,value,kind?}, setFact {subject,predicate,object}, addRelationship {from,to,type}, addNote {entity,note}, renameEntity {entity,name}, setProfile {profile:{name?,role?,org?,about?}}. Use names for entity references, the id for somebody whose name is listed with one, and "self" for the user. What the user says about themself goes into setProfile, never into a person of their name, with their company as an organisation. Where somebody works now is setAttribute with the key org, which ends their former job; addRelationship with works_at adds a job beside the ones they keep. Create new people and organisations with upsertEntity in the same block. Use renameEntity only when the user corrects the name of a contact ("Pryce, not Price"), first in the block and with the whole name. Keep the keys role, org, employer, location and status and the types works_at, client_of, partner_of, friend_of, colleague_of and reports_to as they are here; any other key, predicate or type is a short name in the language of the user.'
 
 export const ONBOARDING_RULE =
   "The user's contacts are still empty. When the user describes their world, organise it: setProfile for the user, an upsertEntity (with the role) for each person, an upsertEntity for each company, and addRelationship from people to their organisations. Keep to the people and organisations of the user's own world."

@@ -17,6 +17,7 @@ export function recordedTexts(ops: readonly VaultOp[], t: Translate): string[] {
     else if (op.op === 'setAttribute') record(op.entity, op.value)
     else if (op.op === 'setFact') record(op.subject, op.object)
     else if (op.op === 'addNote') record(op.entity, op.note)
+    else if (op.op === 'renameEntity') record(`${op.entity} → ${op.name}`)
     else if (op.op === 'setProfile') {
       const { name, role, org, about } = op.profile
       record('self', name, role, org, !role && !org && about)
