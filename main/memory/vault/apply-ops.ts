@@ -20,11 +20,19 @@ import { USER_STATED } from '../edits/stated.ts'
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { entitiesIn, getItemByLegacyFact, getItemRow, insertItem, updateItemRow } from '../rows/items.ts'
-import { IS_ROLE_OR_TITLE, startJob } from '../rows/jobs.ts'
+import { IS_ROLE, IS_ROLE_OR_TITLE, startJob } from '../rows/jobs.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { getNoteRow, insertNote, softDeleteNote, updateNoteRow } from '../rows/notes.ts'
-import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../rows/relations.ts'
+import {
+  currentEmployment,
+  getRelationRow,
+  holdsNow,
+  insertRelation,
+  type RelationRowPatch,
+  updateRelationRow,
+} from '../rows/relations.ts'
 import { addTombstone, hasTombstone, tombstoneItemEvidence, tombstoneRelation } from '../rows/tombstones.ts'
+import type { JobUndo } from '../rows/undo-records.ts'
 import { relationText } from '../views/entity-page.ts'
 import { provenanceOf } from './provenance.ts'
 
@@ -144,7 +152,7 @@ function retypeRelationship(
   id: string,
   { from, to, type: words }: VaultOpOf<'addRelationship'>,
 ): Effect {
-  const { db, names, actor } = run
+  const { db } = run
   const before = relationshipRow(db, id)
   if (before?.status !== 'active' || !isText(words)) return
   if (before.from_id !== entityOf(run, from) || before.to_id !== entityOf(run, to)) return
@@ -153,14 +161,23 @@ function retypeRelationship(
   if (same && same.id !== before.id) return
 
   tombstoneRelation(db, before)
-  const row = updateRelationRow(db, before.id, { ...USER_STATED, type, label })!
+  return changeRelation(run, before, { type, label })
+}
+
+function changeRelation(
+  { db, names, actor }: Run,
+  before: RelationRow,
+  patch: RelationRowPatch,
+  roles?: JobUndo[],
+): Effect {
+  const row = updateRelationRow(db, before.id, { ...USER_STATED, ...patch })!
   const line = relationText(names, row)
   insertAudit(db, {
     ...relationAudit(row, 'update_relation'),
     actor,
     before,
     summary: line,
-    undo: { kind: 'restore_relation', payload: { row: before } },
+    undo: { kind: 'restore_relation', payload: { row: before, roles } },
   })
   return { touched: [row.from_id, row.to_id], line }
 }
@@ -275,8 +292,30 @@ function addRelationship(run: Run, from: string, to: string, words: string): Eff
 function setEmployer(run: Run, person: string, organisation: string): Effect {
   const orgId = isText(organisation) ? employerNamed(run.store, organisation) : null
   if (!orgId) return
-  const left = run.provenance.sticky ? leaveEmployers(run, person, orgId) : undefined
+  if (!run.provenance.sticky) return addRelationship(run, person, orgId, 'works_at')
+  const personId = entityOf(run, person)
+  const job = personId && activeRelation(run.db, personId, orgId, 'works_at', null)
+  if (job && (job.valid_from ?? '') > today()) return startToday(run, job)
+  const left = leaveEmployers(run, person, orgId)
   return addRelationship(run, person, orgId, 'works_at') ?? left
+}
+
+/** A job that was to begin later, with the role that was told for it. */
+function startToday(run: Run, job: RelationRow): Effect {
+  const { from_id: personId, to_id: orgId, valid_from: since } = job
+  const roles = run.db.all<ItemRow>(
+    `SELECT * FROM items WHERE subject_id = ? AND ${IS_ROLE} AND status = 'active' AND valid_from >= ?
+     AND COALESCE(context_org_id = ?, TRUE)`,
+    personId,
+    since,
+    orgId,
+  )
+  const validFrom = today()
+  // first, or they would end with the job before
+  for (const { id } of roles) updateItemRow(run.db, id, { contextOrgId: orgId, validFrom })
+  leaveEmployers(run, personId, orgId)
+  const before = roles.map(row => ({ kind: 'restore_item', payload: { row } }) as const)
+  return changeRelation(run, job, { validFrom }, before)
 }
 
 function leaveEmployers(run: Run, person: string, except: string | null = null): Effect {
@@ -284,7 +323,7 @@ function leaveEmployers(run: Run, person: string, except: string | null = null):
   const personId = entityOf(run, person)
   const jobs = db.all<RelationRow>(
     `SELECT * FROM relations WHERE from_id = ? AND to_id IS NOT ? AND type = 'works_at' AND status = 'active'
-     AND valid_to IS NULL`,
+     AND (valid_to IS NULL OR ${holdsNow()})`,
     personId,
     except,
   )

@@ -12,6 +12,7 @@ import {
 import { splitLegacyOps } from '../../identity/model/split-ops.ts'
 import { knownContacts } from '../answers/contact-lines.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
+import { undo } from '../edits/undo.ts'
 import { hasTombstone } from '../rows/tombstones.ts'
 import { memoryStatus } from '../service/status.ts'
 import { applyLegacyMemoryOps } from './apply-ops.ts'
@@ -230,6 +231,34 @@ test('the card’s employer and role replace the learned ones, and clearing them
   expect([jobs()[2], card()]).toEqual(['org:hansen - ended', {}])
   expect(db.scalar(`SELECT COUNT(*) FROM items WHERE status = 'active'`)).toBe(0)
   expect(ctx.identity.store.entities['person:ann']?.attributes).toEqual({})
+})
+
+test('a job that was to begin later begins today when the user enters it, and not when a note tells of it again', async () => {
+  const { ctx, db, apply } = await routed()
+  const org = (name: string) => ({ op: 'setAttribute', entity: 'Ann', key: 'org', value: name }) as const
+  await apply('manual', { op: 'upsertEntity', kind: 'person', name: 'Ann' }, org('Acme'))
+  await apply('manual', { op: 'setAttribute', entity: 'Ann', key: 'role', value: 'Pilot' })
+  await apply('manual', { op: 'upsertEntity', kind: 'org', name: 'Lumo' })
+  db.run(`UPDATE relations SET valid_to = '2026-04'`)
+  const april = { validFrom: '2026-04', sticky: true }
+  learnedRelation(ctx, { fromId: 'person:ann', toId: 'org:lumo', type: 'works_at', ...april })
+  const role = { subjectId: 'person:ann', predicate: 'role', objectText: 'CFO', statement: 'Ann is CFO' }
+  learnedItem(ctx, { ...role, ...april }, 'm1')
+  const shown = () => [
+    cardOf(ctx, 'person:ann'),
+    ...db.column(`SELECT to_id || ' ' || COALESCE(role, '-') || ' ' || status FROM relations`),
+  ]
+  const before = [{ role: 'Pilot', org: 'Acme' }, 'org:acme - active', 'org:lumo - active']
+  await apply('manual', { op: 'addRelationship', from: 'Ann', to: 'Lumo', type: 'works_at' })
+  await apply('meeting', org('Lumo'))
+  expect(shown()).toEqual(before)
+  expect(await apply('manual', org('Lumo'))).toEqual(['Ann works at Lumo'])
+  expect(shown()).toEqual([{ role: 'CFO', org: 'Lumo' }, 'org:acme Pilot ended', 'org:lumo - active'])
+  for (const undoToken of db.column<string>(
+    `SELECT undo_token FROM audit WHERE op IN ('end_relation', 'update_relation') ORDER BY rowid DESC`,
+  ))
+    await undo(ctx, { undoToken })
+  expect(shown()).toEqual(before)
 })
 
 test('a job that an older version kept on the card or in the employment is moved once', async () => {
