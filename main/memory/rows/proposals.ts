@@ -3,7 +3,7 @@ import { parseJson } from '../../../common/values.ts'
 import { newId } from '../db/ids.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ProposalRow } from '../db/row-types.ts'
-import { nowIso } from '../db/times.ts'
+import { nowIso, today } from '../db/times.ts'
 import { currentJob } from './jobs.ts'
 import { insertRow } from './write-row.ts'
 
@@ -99,7 +99,7 @@ export function pendingCompletionIds(db: MemoryDb): ReadonlySet<string> {
   })
 }
 
-/** The newest change of employer that waits for review. */
+/** The newest change of employer that waits for review, once it has begun. */
 export function pendingEmployment(
   db: MemoryDb,
   personId: string,
@@ -111,6 +111,7 @@ export function pendingEmployment(
   let newest: PendingEmployment | null = null
   for (const job of proposed) {
     if (current && job.toId === current.to_id) continue
+    if ((job.validFrom ?? '') > today()) continue
     if (current?.valid_from && job.validFrom && job.validFrom < current.valid_from) continue
     if (!newest || (job.validFrom ?? '') > (newest.validFrom ?? '')) newest = job
   }

@@ -39,7 +39,7 @@ test('a commitment is likely done while a proposal would complete it', async () 
   expect(state()).toBe('likely_done')
 })
 
-test('of the jobs that wait for review, the latest that is really new counts', async () => {
+test('of the jobs that wait for review, the latest that is really new and has begun counts', async () => {
   const { ctx, db } = await openTestMemory()
   learnedRelation(ctx, { fromId: 'person:ann', toId: 'org:acme', type: 'works_at', validFrom: '2024' })
   const job = (toId: string, validFrom: string) =>
@@ -49,7 +49,7 @@ test('of the jobs that wait for review, the latest that is really new counts', a
     }) as const
   insertProposal(db, proposalOf(job('org:acme', '2027'), job('org:old', '2020')))
   expect(pendingEmployment(db, 'person:ann')).toBeNull()
-  insertProposal(db, proposalOf(job('org:a', '2025'), job('org:b', '2026')))
+  insertProposal(db, proposalOf(job('org:a', '2025'), job('org:b', '2026'), job('org:c', '2026-04')))
   expect(pendingEmployment(db, 'person:ann')?.toId).toBe('org:b')
 })
 
