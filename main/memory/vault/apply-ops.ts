@@ -305,7 +305,7 @@ function startToday(run: Run, job: RelationRow): Effect {
   const { from_id: personId, to_id: orgId, valid_from: since } = job
   const roles = run.db.all<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND ${IS_ROLE} AND status = 'active' AND valid_from >= ?
-     AND COALESCE(context_org_id = ?, TRUE)`,
+     AND COALESCE(valid_to > valid_from, TRUE) AND COALESCE(context_org_id = ?, TRUE)`,
     personId,
     since,
     orgId,
