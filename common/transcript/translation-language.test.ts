@@ -3,8 +3,12 @@ import { translationLanguage } from './translation-language.ts'
 
 type Line = [language: string, text: string, translation?: string]
 
-test.each<[string, string, Line[]]>([
-  ['nothing translated', 'en', [['de', 'Guten Tag.']]],
+test.each<[name: string, expected: string, lines: Line[], wanted?: string]>([
+  ['nothing translated', 'ja', [['de', 'Guten Tag.']], 'ja'],
+  ['lines that only stood for themselves', 'ja', [['en', 'Hello.', 'Hello.']], 'ja'],
+  ['translations in the wanted language', 'fr', [['en', 'Yes.', 'Oui.']], 'fr'],
+  ['translations in another script than the wanted one', 'en', [['de', 'Ja.', 'Yes.']], 'ja'],
+  ['translations of what was spoken in the wanted language', 'en', [['de', 'Ja.', 'Yes.']], 'de'],
   [
     'a meeting translated live into Japanese',
     'ja',
@@ -29,7 +33,7 @@ test.each<[string, string, Line[]]>([
       ['de', 'Gut.', 'Good.'],
     ],
   ],
-])('%s: missing lines go into "%s"', (_, expected, given) => {
+])('%s: missing lines go into "%s"', (_, expected, given, wanted = 'en') => {
   const lines = given.map(([language, text, translation]) => ({
     speaker_id: 0,
     start: 0,
@@ -38,5 +42,5 @@ test.each<[string, string, Line[]]>([
     text,
     translation,
   }))
-  expect(translationLanguage(lines)).toBe(expected)
+  expect(translationLanguage(lines, wanted)).toBe(expected)
 })

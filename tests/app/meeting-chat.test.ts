@@ -183,6 +183,26 @@ test('a saved meeting gets notes and translations, and a reply in the wrong form
   await reads('(English) Who pays for the third warehouse?')
 })
 
+test('an English meeting is translated only for somebody who wants another language', async () => {
+  const { id, folder } = await saveMeeting('English')
+  const translate = async () => {
+    await open(id)
+    await button('Transcript').click()
+    await button('Translate').click()
+  }
+  const translations = () =>
+    stored(folder, 'transcript.json').utterances.map(({ translation }: StoredLine) => translation)
+  await translate()
+  await expect.poll(translations).toEqual(said)
+  await button('Back').click()
+
+  await app.page.evaluate(() => pellwyn.settings.set('translationTargetLanguage', 'ja'))
+  await translate()
+  await reads('(Japanese) We agreed to move')
+  await app.page.evaluate(() => pellwyn.settings.set('translationTargetLanguage', ''))
+  await button('Back').click()
+})
+
 test('a question about earlier meetings is looked up, and can be handed to research', async () => {
   const { page } = app
   await saveMeeting('Harbour', ['The harbour rent is nine thousand euros a month.', ...said])

@@ -1,4 +1,5 @@
 import type { MeetingData, StoredLine } from '../../../common/meeting.ts'
+import { lacksTranslation, spokenLanguage } from '../../../common/transcript/translation-language.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { SingleFlight } from '../../basics/single-flight.ts'
 import type { RecordingService } from '../../library/recording-service.ts'
@@ -11,8 +12,6 @@ interface TranscriptTranslatorDeps {
   library: Pick<RecordingService, 'getMeetingData' | 'updateTranscript' | 'withCorrectionLock'>
   account: () => AccountScope
 }
-
-const lacksTranslation = (line: StoredLine) => Boolean(line.text?.trim()) && !line.translation?.trim()
 
 /** Translates the lines of a saved meeting that have no translation yet. A failure stores nothing. */
 export class TranscriptTranslator {
@@ -32,14 +31,16 @@ export class TranscriptTranslator {
     const { signal } = account()
     // a correction that is being stored takes its line's translation away
     const { utterances, metadata } = await library.withCorrectionLock(meetingId, () => this.#load(meetingId))
+    const isMissing = lacksTranslation(utterances, language)
+    if (!utterances.some(isMissing)) return utterances
+    const isOwnTranslation = (line: StoredLine) => spokenLanguage(line) === language
     const items = utterances.flatMap((line, i) =>
-      lacksTranslation(line) ? { id: `${i}`, text: line.text } : [],
+      isMissing(line) && !isOwnTranslation(line) ? { id: `${i}`, text: line.text } : [],
     )
-    if (items.length === 0) return utterances
     const received = new Map<string, string>()
     const speakerLabels = (metadata.speakers ?? []).map(({ label }) => label)
     await translateItems(ask, { items, language, speakerLabels }, received, signal)
-    if (received.size === 0) throw new Error(mainText('errors.translationUnusable'))
+    if (items.length > 0 && received.size === 0) throw new Error(mainText('errors.translationUnusable'))
 
     // the user may have corrected lines meanwhile: a translation goes only to the words it was made from
     const keyOf = ({ start, text }: StoredLine) => `${start} ${text}`
@@ -47,7 +48,8 @@ export class TranscriptTranslator {
     return library.withCorrectionLock(meetingId, async () => {
       const now = await this.#load(meetingId)
       const lines = now.utterances.map(line => {
-        const translation = lacksTranslation(line) && translations.get(keyOf(line))
+        if (!isMissing(line)) return line
+        const translation = isOwnTranslation(line) ? line.text.trim() : translations.get(keyOf(line))
         return translation ? { ...line, translation } : line
       })
       await library.updateTranscript(

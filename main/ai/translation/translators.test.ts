@@ -82,31 +82,53 @@ test('a translation of live notes does not overwrite the final notes that came m
   expect(disk.notes).toBe(final)
 })
 
-test('a line corrected during the translation stays corrected, without the translation of its old words', async () => {
-  let utterances: StoredLine[] = ['one', 'too'].map((text, start) => ({
-    speaker_id: 0,
-    text,
-    start,
-    end: start,
-  }))
-  const { ask } = model(() => {
-    utterances = utterances.with(1, { ...utterances[1]!, text: 'two' })
-  })
+function transcriptTranslator(lines: Array<Partial<StoredLine>>, meanwhile = () => {}) {
+  const disk = {
+    lines: lines.map((line, start) => ({ speaker_id: 0, text: '', start, end: start, ...line })),
+  }
+  const { ask, batches } = model(meanwhile)
   const translator = new TranscriptTranslator({
     ask,
     account,
     library: {
-      getMeetingData: async () => ({ utterances, metadata: { speakers: [] } }) as unknown as MeetingData,
+      getMeetingData: async () =>
+        ({ utterances: disk.lines, metadata: { speakers: [] } }) as unknown as MeetingData,
       withCorrectionLock: (_, work) => work(),
       updateTranscript: async (_, lines) => {
-        utterances = [...lines]
+        disk.lines = [...lines]
         return true
       },
     },
   })
+  return { translator, disk, batches, translations: () => disk.lines.map(({ translation }) => translation) }
+}
+
+test('a line corrected during the translation stays corrected, without the translation of its old words', async () => {
+  const { translator, disk } = transcriptTranslator([{ text: 'one' }, { text: 'too' }], () => {
+    disk.lines = disk.lines.with(1, { ...disk.lines[1]!, text: 'two' })
+  })
   await translator.translate('m', 'en')
-  expect(utterances.map(({ text, translation }) => [text, translation])).toEqual([
+  expect(disk.lines.map(({ text, translation }) => [text, translation])).toEqual([
     ['one', 'ONE'],
     ['two', undefined],
   ])
+})
+
+test('lines spoken in the language are their own translation, until another language is wanted', async () => {
+  const english = { text: 'Hello.', language: 'en-US' }
+  const { translator, batches, translations } = transcriptTranslator([english, english])
+  await translator.translate('m', 'en')
+  expect([batches, translations()]).toEqual([[], ['Hello.', 'Hello.']])
+  await translator.translate('m', 'ja')
+  expect([batches, translations()]).toEqual([[2], ['HELLO.', 'HELLO.']])
+
+  const mixed = transcriptTranslator([
+    english,
+    { text: 'Hallo.', language: 'de' },
+    { text: 'はい', language: 'en' },
+  ])
+  await mixed.translator.translate('m', 'en')
+  expect([mixed.batches, mixed.translations()]).toEqual([[2], ['Hello.', 'HALLO.', 'はい']])
+  await mixed.translator.translate('m', 'en')
+  expect(mixed.batches).toHaveLength(1)
 })

@@ -1,11 +1,16 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { baseLanguage } from '../../../common/languages.ts'
 import type { MeetingData } from '../../../common/meeting.ts'
-import { translationLanguage } from '../../../common/transcript/translation-language.ts'
+import {
+  isTranslated,
+  lacksTranslation,
+  translationLanguage,
+} from '../../../common/transcript/translation-language.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { resultOf } from '../../bridge/result.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { ToggleButtons } from '../../kit/ToggleButtons.tsx'
-import { useTranslate } from '../../texts/language.tsx'
+import { useLanguage, useTranslate } from '../../texts/language.tsx'
 import { refusalText } from '../../texts/refusal.ts'
 import { loadReviewMeeting } from '../reviewed-meeting.ts'
 import styles from './TranscriptTab.module.css'
@@ -23,6 +28,7 @@ export function TranslationSwitch({
   onChange,
 }: TranslationSwitchProps) {
   const t = useTranslate()
+  const { lang } = useLanguage()
   const [translating, setTranslating] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
@@ -30,10 +36,12 @@ export function TranslationSwitch({
 
   async function translateMissing() {
     setError(null)
+    const chosen = await resultOf(bridge()?.settings.get('translationTargetLanguage'))
+    const wanted = (chosen.success && baseLanguage(chosen.data)) || lang
+    const language = translationLanguage(utterances, wanted)
+    if (!utterances.some(lacksTranslation(utterances, language))) return onChange(true)
     setTranslating(true)
-    const result = await resultOf(
-      bridge()?.notes.translateTranscript(metadata.meeting_id, translationLanguage(utterances)),
-    )
+    const result = await resultOf(bridge()?.notes.translateTranscript(metadata.meeting_id, language))
     if (result.success) {
       // read again rather than taken from the result, which may predate a correction
       await loadReviewMeeting(metadata.meeting_id)
@@ -59,8 +67,7 @@ export function TranslationSwitch({
           { value: 'translated', label: t('meeting.translated') },
         ]}
         onChange={value => {
-          const isAnyTranslated = missing === 0 || utterances.some(line => line.translation)
-          if (value === 'original' || isAnyTranslated) onChange(value === 'translated')
+          if (value === 'original' || isTranslated(utterances)) onChange(value === 'translated')
           else void translateMissing()
         }}
       />
