@@ -32,12 +32,18 @@ export function registerSummaryHandlers(handle: Handle, deps: SummaryRequestsDep
     return title
   }
 
+  const beingTitled = new Set<string>()
+
   handle('summary', {
     generate: async meetingId => {
       const meeting = await load(meetingId)
       const text = await summaries.generateSummary(meetingId, meeting.metadata, meeting.utterances)
       try {
-        await retitle(meetingId, meeting)
+        // after a recording the page has it titled beside the summary
+        if (!beingTitled.has(meetingId)) {
+          const now = await load(meetingId)
+          if (now.metadata.title === meeting.metadata.title) await retitle(meetingId, now)
+        }
       } catch (error) {
         console.warn('[Title] auto-title failed:', messageOf(error))
       }
@@ -48,6 +54,13 @@ export function registerSummaryHandlers(handle: Handle, deps: SummaryRequestsDep
       const { metadata, utterances } = await load(meetingId)
       return await summaries.generateSummary(meetingId, metadata, utterances)
     },
-    title: async meetingId => retitle(meetingId, await load(meetingId)),
+    title: async meetingId => {
+      beingTitled.add(meetingId)
+      try {
+        return await retitle(meetingId, await load(meetingId))
+      } finally {
+        beingTitled.delete(meetingId)
+      }
+    },
   })
 }

@@ -153,6 +153,27 @@ test('a summary survives a failed title; a failed summary tells why and changes 
   await expect(generate('gone')).rejects.toThrow('Meeting not found.')
 })
 
+test.each([
+  ['a slow title', 'title', 200, 2],
+  ['a slow summary', 'summary', 200, 2],
+  ['a title that failed', 'summary', 500, 3],
+])(
+  'after a recording the title is asked for once, and again only if it failed: %s',
+  async (_, slow, titleStatus, count) => {
+    const { generate, title } = start()
+    const before = service.requests.length
+    await script({ for: slow, held: true })
+    if (titleStatus !== 200) await script({ for: 'title', status: titleStatus })
+    const asked = { title: title('m1'), summary: generate('m1') }
+    await (slow === 'title' ? asked.summary : asked.title.catch(() => {}))
+    await fetch(`${base}/control/model-replies/release`, { method: 'POST' })
+    await Promise.allSettled(Object.values(asked))
+    expect(meeting.metadata.title).toBe('Budget for the spring launch')
+    const sent = service.requests.slice(before).filter(({ path }) => path === '/api/llm/chat')
+    expect(sent).toHaveLength(count)
+  },
+)
+
 test('half a summary or title is asked for again, and never stored', async () => {
   const { generate, regenerate } = start()
   const cut = { text: 'The team decided not to', finish: 'length' }
