@@ -101,6 +101,23 @@ test('a push whose answer was lost makes no conflict with the next edit', async 
   expect(notes(b)).toEqual([{ title: null, text: 'third' }])
 })
 
+test.each([
+  ['while offline prolong no pause', { cutAfter: 0 }, 1],
+  ['spare a server that fails', { status: 503 }, 3],
+])('edits %s', async (_, fault, failures) => {
+  const { a, router } = await twoDevices()
+  router.faults.push({ path: `${RPC}/memory_sync_status`, ...fault })
+  for (const text of ['second', 'third', 'fourth']) {
+    a.writeNote('n1', text)
+    await a.memory.engine.sync()
+  }
+  expect(a.memory.engine.status().consecutiveFailures).toBe(failures)
+  // the next try that is due counts in any case
+  vi.spyOn(Date, 'now').mockReturnValue(a.memory.engine.status().nextAttemptAt)
+  await a.memory.engine.sync()
+  expect(a.memory.engine.status().consecutiveFailures).toBe(failures + 1)
+})
+
 test('two edits of a contact are united, and a merge takes an edit of the merged one along', async () => {
   const { a, b } = await twoDevices()
   await a.editContacts(person('Maria', { attributes: { role: 'CFO' } }), {

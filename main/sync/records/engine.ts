@@ -13,7 +13,7 @@ import { markOutbox, seedOutbox } from './outbox.ts'
 import { pullAll, retryParked, syncCursor } from './pull.ts'
 import { pushAll } from './push.ts'
 import { installSyncSchema } from './schema.ts'
-import { type MemorySyncTransport, SyncDisabledError } from './transport.ts'
+import { type MemorySyncTransport, SyncDisabledError, SyncTransportError } from './transport.ts'
 import type { RecordCrypto } from './wire.ts'
 
 const ABSENCE_MS = 120_000
@@ -129,7 +129,9 @@ export class RecordSyncEngine {
       return report
     } catch (error) {
       if (error instanceof SyncDisabledError) return { ...report, status: 'disabled' }
-      this.#backoff.recordFailure()
+      // edits made while offline try again at once, which tells nothing new and must not prolong the pause
+      const isOffline = error instanceof SyncTransportError && error.message === 'network'
+      if (this.isDue() || !isOffline) this.#backoff.recordFailure()
       this.#lastError = messageOf(error)
       return { ...report, status: 'error', error: this.#lastError }
     } finally {
