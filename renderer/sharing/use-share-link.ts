@@ -101,7 +101,8 @@ export function useShareLink(meetingId: string, isOpen: boolean) {
   // another device may have published or removed it
   const isPublished = isPublic ?? isPublishedHere(share)
   // one that would only work after the next upload must not be copied by hand
-  const link = isPublished && knownLink(share, { ...choices, expiry: null }, Date.now())
+  const link =
+    isPublished && isPublishedHere(share) && knownLink(share, { ...choices, expiry: null }, Date.now())
   return {
     ...{ share, choices, creating, error, prepare, createShareLink, isPublished, removeLink },
     mustReplace: otherLink === 'asking',

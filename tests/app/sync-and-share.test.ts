@@ -187,6 +187,24 @@ test('a contact that is deleted for good leaves no trace in the other profile ei
   await onceSynced(async () => expect(filesThatTell()).toEqual([]))
 })
 
+test('a link of another device can be removed, and one that was only prepared is never shown', async () => {
+  const { page } = second
+  dataOf(await page.evaluate(id => pellwyn.share.prepare(id), budgetId))
+  // takes the prepared link along
+  dataOf(await page.evaluate(id => pellwyn.files.updateMeetingTitle(id, 'Funds'), budgetId))
+  await onceSynced(async () => expect((await meetingOn(first, budgetId))?.metadata.title).toBe('Funds'))
+  const { url } = dataOf(await first.page.evaluate(id => pellwyn.share.create(id), budgetId))
+  await page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), budgetId)
+  await page.getByRole('button', { name: 'Share', exact: true }).click()
+  await page.getByRole('button', { name: 'Remove link' }).click()
+  expect(await page.getByTestId('share-link').count()).toBe(0)
+  await page.getByRole('button', { name: 'Remove link' }).click()
+  await vi.waitFor(async () =>
+    expect((await fetch(url.replace('/m/', '/api/share/').replace(/#.*/, ''))).status).toBe(404),
+  )
+  await page.keyboard.press('Escape')
+})
+
 test('whoever leaves the link of another device as it is has no dead one on the clipboard', async () => {
   const { page } = first
   const copy = page.getByRole('button', { name: /Copy link|Link copied/ })

@@ -94,6 +94,19 @@ test('a link that was removed opens nothing, also after another device publishes
   await ben.importer.importFromUrl(again.url)
 })
 
+test('a link can be removed on a device that had prepared another one before it heard of it', async () => {
+  const { ann, ben, device } = await annAndBen()
+  await ann.syncMeetings()
+  const laptop = sharingOn(device('laptop'))
+  await laptop.syncMeetings()
+  const { url } = await ann.shares.createShare('m1')
+  await laptop.shares.prepareShare('m1')
+  for (const { syncMeetings } of [laptop, ann, laptop]) await syncMeetings()
+  expect(await laptop.shares.isPublished('m1')).toBe(true)
+  await laptop.shares.removeShare('m1')
+  await expect(ben.importer.importFromUrl(url)).rejects.toThrow('not found')
+})
+
 test('a link can be removed while its recording is still on its way', async () => {
   const { ann, database, router } = await annAndBen()
   router.faults.push({ path: '/api/share/upload', delayMs: 60_000 })

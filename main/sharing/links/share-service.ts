@@ -61,14 +61,19 @@ export class ShareService {
     if (known) return known
     return this.#lock.run(meetingId, async () => {
       const existing = await this.getShare(meetingId)
-      return existing ?? this.#prepareAnew(meetingId)
+      // as news for other devices, it would beat a link that one of them has published
+      return existing ?? this.#prepareAnew(meetingId, {}, true)
     })
   }
 
-  async #prepareAnew(meetingId: string, { expires_at }: Partial<ShareInfo> = {}): Promise<ShareInfo> {
+  async #prepareAnew(
+    meetingId: string,
+    { expires_at }: Partial<ShareInfo> = {},
+    isLocalOnly = false,
+  ): Promise<ShareInfo> {
     const share = { share_id: randomUUID(), shared_at: new Date().toISOString(), expires_at }
     const info = this.#withUrl({ ...share, share_key: base64UrlEncode(newShareKey()) })
-    await this.#deps.recordings.saveShareInfo(meetingId, info)
+    await this.#deps.recordings.saveShareInfo(meetingId, info, isLocalOnly)
     return info
   }
 
