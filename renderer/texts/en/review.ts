@@ -5,9 +5,10 @@ export const review = {
   share: 'Share',
   shareTooltip: 'Create a public link anyone can view, watch, and chat with',
   shareTitle: 'Share this meeting',
-  shareDesc: 'Anyone with the link can read the transcript and chat with it. Choose what else to include.',
+  shareDesc:
+    'Anyone with the link can read the summary and the transcript and chat with it. Choose what else to include.',
   shareDesc_local:
-    'The link opens only on this computer and shows the transcript. Choose what else to include.',
+    'The link opens only on this computer and shows the summary and the transcript. Choose what else to include.',
   includeAudio: 'Include audio recording',
   includeVideo: 'Include screen video',
   videoNote: 'Viewers watch the screen video with the audio in sync.',
