@@ -187,21 +187,37 @@ test('a contact that is deleted for good leaves no trace in the other profile ei
   await onceSynced(async () => expect(filesThatTell()).toEqual([]))
 })
 
-test('a link of another device can be removed, and one that was only prepared is never shown', async () => {
+test('a link that another device has just published can be removed, and one that was only prepared never shows', async () => {
   const { page } = second
-  dataOf(await page.evaluate(id => pellwyn.share.prepare(id), budgetId))
-  // takes the prepared link along
-  dataOf(await page.evaluate(id => pellwyn.files.updateMeetingTitle(id, 'Funds'), budgetId))
-  await onceSynced(async () => expect((await meetingOn(first, budgetId))?.metadata.title).toBe('Funds'))
-  const { url } = dataOf(await first.page.evaluate(id => pellwyn.share.create(id), budgetId))
-  await page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), budgetId)
-  await page.getByRole('button', { name: 'Share', exact: true }).click()
-  await page.getByRole('button', { name: 'Remove link' }).click()
-  expect(await page.getByTestId('share-link').count()).toBe(0)
-  await page.getByRole('button', { name: 'Remove link' }).click()
-  await vi.waitFor(async () =>
-    expect((await fetch(url.replace('/m/', '/api/share/').replace(/#.*/, ''))).status).toBe(404),
+  const publish = async (id: string) =>
+    dataOf(await first.page.evaluate(id => pellwyn.share.create(id), id)).share_id
+  const remove = page.getByRole('button', { name: 'Remove link' })
+  const openPanel = async (id: string) => {
+    await page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), id)
+    await page.getByRole('button', { name: 'Share', exact: true }).click()
+  }
+  const preparedId = await saveMeeting(page, 'Funds', 0, [['Me', 'That is all for today.']])
+  // the first push takes it along
+  dataOf(await page.evaluate(id => pellwyn.share.prepare(id), preparedId))
+  await onceSynced(async () =>
+    expect(dataOf(await first.page.evaluate(id => pellwyn.share.get(id), preparedId))).not.toBeNull(),
   )
+  // after a failure it pulls nothing by itself for a while
+  await control(base, 'faults', { path: '/backend/rest/v1/meetings', status: 503 })
+  expect(await page.evaluate(() => pellwyn.sync.pullNow())).toMatchObject({ success: false })
+  await control(base, 'faults', undefined, 'DELETE')
+  const row = new RegExp(`share_id\\W+${await publish(budgetId)}`)
+  await vi.waitFor(async () => expect(await (await control(base, 'requests')).text()).toMatch(row), SOON)
+  await openPanel(budgetId)
+  await remove.waitFor({ timeout: 10_000 })
+  await page.keyboard.press('Escape')
+
+  const shareId = await publish(preparedId)
+  await openPanel(preparedId)
+  await remove.click()
+  expect(await page.getByTestId('share-link').count()).toBe(0)
+  await remove.click()
+  await vi.waitFor(async () => expect((await fetch(`${base}/api/share/${shareId}`)).status).toBe(404), SOON)
   await page.keyboard.press('Escape')
 })
 
