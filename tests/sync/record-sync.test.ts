@@ -101,21 +101,18 @@ test('a push whose answer was lost makes no conflict with the next edit', async 
   expect(notes(b)).toEqual([{ title: null, text: 'third' }])
 })
 
-test.each([
-  ['while offline prolong no pause', { cutAfter: 0 }, 1],
-  ['spare a server that fails', { status: 503 }, 3],
-])('edits %s', async (_, fault, failures) => {
+test('edits made while offline prolong no pause', async () => {
   const { a, router } = await twoDevices()
-  router.faults.push({ path: `${RPC}/memory_sync_status`, ...fault })
+  router.faults.push({ path: `${RPC}/memory_sync_status`, cutAfter: 0 })
   for (const text of ['second', 'third', 'fourth']) {
     a.writeNote('n1', text)
     await a.memory.engine.sync()
   }
-  expect(a.memory.engine.status().consecutiveFailures).toBe(failures)
-  // the next try that is due counts in any case
+  expect(a.memory.engine.status().consecutiveFailures).toBe(1)
+  // the next one that is due counts
   vi.spyOn(Date, 'now').mockReturnValue(a.memory.engine.status().nextAttemptAt)
   await a.memory.engine.sync()
-  expect(a.memory.engine.status().consecutiveFailures).toBe(failures + 1)
+  expect(a.memory.engine.status().consecutiveFailures).toBe(2)
 })
 
 test('two edits of a contact are united, and a merge takes an edit of the merged one along', async () => {

@@ -13,7 +13,7 @@ import { markOutbox, seedOutbox } from './outbox.ts'
 import { pullAll, retryParked, syncCursor } from './pull.ts'
 import { pushAll } from './push.ts'
 import { installSyncSchema } from './schema.ts'
-import { type MemorySyncTransport, SyncDisabledError, SyncTransportError } from './transport.ts'
+import { type MemorySyncTransport, SyncDisabledError } from './transport.ts'
 import type { RecordCrypto } from './wire.ts'
 
 const ABSENCE_MS = 120_000
@@ -129,9 +129,8 @@ export class RecordSyncEngine {
       return report
     } catch (error) {
       if (error instanceof SyncDisabledError) return { ...report, status: 'disabled' }
-      // edits made while offline try again at once, which tells nothing new and must not prolong the pause
-      const isOffline = error instanceof SyncTransportError && error.message === 'network'
-      if (this.isDue() || !isOffline) this.#backoff.recordFailure()
+      // each edit tries at once, which tells nothing new about the server and must not prolong the pause
+      if (this.isDue()) this.#backoff.recordFailure()
       this.#lastError = messageOf(error)
       return { ...report, status: 'error', error: this.#lastError }
     } finally {
