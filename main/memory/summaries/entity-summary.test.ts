@@ -155,6 +155,20 @@ test.each([
   expect(facts).toContain(`請求書を送る (2026-03-10, promised ${told}, commitment active)`)
 })
 
+test('a summary from before promises named anybody stays until the new one is written', async () => {
+  const { ctx, summary, runJobs } = await withSummaries()
+  learnedItem(ctx, { kind: 'commitment', subjectId: ANN, statement: 'Send the plan' })
+  queueEntitySummary(ctx, ANN, 70)
+  await runJobs()
+  const told = ['Send the plan (2026-03-10, promised by Ann, commitment active)'].map(hash64)
+  const former = hash64('Send the plan (2026-03-10, commitment active)')
+  ctx.db.run('UPDATE entity_summaries SET inputs_hash = replace(inputs_hash, ?, ?)', ...told, former)
+  await createItem(ctx, { item: { kind: 'fact', epistemic: 'fact', subjectId: ANN, statement: 'Ann sails' } })
+  expect(summary()).toContain('Send the plan')
+  await runJobs()
+  expect(summary()).toContain('Ann sails')
+})
+
 /** As an earlier version stored it. */
 function writtenEarlier(ctx: MemoryContext): void {
   const owner = ownerIdentity(ctx)

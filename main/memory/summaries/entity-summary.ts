@@ -48,7 +48,11 @@ export function renewSummaries(ctx: MemoryContext, entityIds: Iterable<string>):
     const inputs = hashInputs(entity, facts, owner)
     const stored = storedInputs(db, id)
     if ([inputs, formerInputs(facts, owner)].includes(stored ?? '')) continue
-    const known = hashInputs(entity, entitySummaryFacts(db, id, ctx.names(), owner, 2), owner)
+    const known = hashInputs(
+      entity,
+      withFormerWords(entitySummaryFacts(db, id, ctx.names(), owner, 2)),
+      owner,
+    )
     if (facts.length === 0 || stored?.split(' ').some(input => !known.includes(input))) dropSummary(db, id)
     if (facts.length > 0 && (stored || entity.kind !== 'project'))
       queueEntitySummary(ctx, id, 15, EDIT_PAUSE_MS, { debounce: true })
@@ -69,6 +73,10 @@ export function outdateSummary(db: MemoryDb, entityId: string): void {
 function hashInputs({ name }: EntityRow, facts: readonly string[], owner: OwnerIdentity | null): string {
   return [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), name, ...facts].map(hash64).join(' ')
 }
+
+/** Earlier versions didn't tell who promised what, and their summaries stay until new ones are written. */
+const withFormerWords = (facts: readonly string[]) =>
+  facts.flatMap(fact => [fact, fact.replace(/, promised by .*(?=, commitment \w+\)$)/, '')])
 
 /** What earlier versions store, also on another device. */
 function formerInputs(facts: readonly string[], owner: OwnerIdentity | null): string {
@@ -98,7 +106,7 @@ export async function runEntitySummary(ctx: MemoryContext, entityId: string): Pr
   const stored = storedInputs(db, entityId) ?? ''
   if ([inputs, formerInputs(facts, owner)].includes(stored)) return
   // the model may be away for days; after the version and the names come the facts
-  const known = entitySummaryFacts(db, entityId, ctx.names(), owner, 2).map(hash64)
+  const known = withFormerWords(entitySummaryFacts(db, entityId, ctx.names(), owner, 2)).map(hash64)
   const isAnyGone = stored.split(' ').some((input, i) => i > 2 && !known.includes(input))
   if (isAnyGone && dropSummary(db, entityId)) ctx.emitChanged([entityId])
   const aliases = entityId === SELF_ID ? [] : rowAliases(entity)
