@@ -148,6 +148,7 @@ describe('answers without the memory database', () => {
   test.each([
     ["It's Pryce, not Price", 'Tom Price', 'Tom Pryce', true],
     ['斉藤さんではなく斎藤さんです', '斉藤 花子', '斎藤 花子', true],
+    ['林さんではなく森さんです', '林 花子', '森 花子', true],
     ['Can you correct Price to Pryce?', 'Tom Price', 'Tom Pryce', true],
     ['What did Price say?', 'Tom Price', 'Tom Pryce', false],
     // a name that only a transcript has, and a contact that there isn't
@@ -155,7 +156,7 @@ describe('answers without the memory database', () => {
     ["It's Lunt, not Lund", 'Lund', 'Lunt', false],
   ])('a name is corrected when the user does so: "%s"', async (question, entity, name, isSaved) => {
     const { ask, replies, vault } = openChat()
-    const names = ['Tom Price', 'Pryce Miller', '斉藤 花子', 'Ben Holt']
+    const names = ['Tom Price', 'Pryce Miller', '斉藤 花子', '林 花子', 'Ben Holt']
     await vault.applyEdit(names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
     const op = { op: 'renameEntity', entity, name }
     replies.push(`Fine.${opsBlock(op)}`)

@@ -47,7 +47,8 @@ export function opMatchesUserMessage(
   message: string,
   { store, earlier, material }: MessageContext,
 ): boolean {
-  const { op: _name, ...fields } = op.op === 'renameEntity' ? { ...op, name: newWords(op, store) } : op
+  if (op.op === 'renameEntity') return isNewNameWritten(op, folded(`${earlier}\n${message}`), store)
+  const { op: _name, ...fields } = op
   const text = folded(message)
   const written = new Set(termsOf(text))
   const spokenOf = new Set([...written, ...termsOf(folded(earlier))])
@@ -97,12 +98,13 @@ export function opMatchesUserMessage(
   )
 }
 
-/** What a corrected name has that the former one lacks: the user need not repeat the rest. */
-function newWords({ entity, name }: VaultOpOf<'renameEntity'>, store: VaultStore): string {
-  const former = termsIn([entity, resolveEntity(store, entity)?.name])
-  return termsIn(name)
-    .filter(term => !former.includes(term))
-    .join(' ')
+/** Only what the former name lacks has to be: the user need not repeat the rest. One character may be a surname. */
+function isNewNameWritten({ entity, name }: VaultOpOf<'renameEntity'>, text: string, store: VaultStore) {
+  const partsOf = (value: string): string[] =>
+    folded(value).match(/\p{Script=Han}|[^\P{L}\p{Script=Han}]+/gu) ?? []
+  const former = partsOf(`${entity} ${resolveEntity(store, entity)?.name}`)
+  const added = partsOf(name).filter(part => !former.includes(part))
+  return (added.length > 0 ? added : partsOf(name)).every(part => text.includes(part))
 }
 
 /** Only values count, word for word: "at" would else be found in every "setAttribute". */

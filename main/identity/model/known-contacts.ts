@@ -67,7 +67,11 @@ export function withKnownContacts(given: readonly VaultOp[], store: VaultStore, 
       // the id would become one of the user's names
       return id === SELF_ID ? store.entities[SELF_ID]!.name : id
     })
-    if (settled.op === 'renameEntity' && !resolveEntityId(store, settled.entity)) shared = settled.entity
+    if (settled.op === 'renameEntity') {
+      const id = resolveEntityId(store, settled.entity)
+      if (id === SELF_ID) return { op: 'setProfile', profile: { name: settled.name } } as const
+      if (!id) shared = settled.entity
+    }
     if (!shared) return settled
     unclear.push({ op, name: shared })
     return []
