@@ -83,7 +83,8 @@ export class ShareImporter {
           ...line,
           end: line.start,
           channel: line.speaker_id === selfSpeakerId ? 0 : 1,
-          ...{ language, confidence: 1, words: [] },
+          // which of several a line is in, nobody told
+          ...{ language: otherLanguages.length > 0 ? '' : language, confidence: 1, words: [] },
         })),
         audio_url: blobs.isAppBlobUrl(audio_url) && !isEncryptedMediaUrl(audio_url) ? audio_url : null,
         updated_at: new Date().toISOString(),
