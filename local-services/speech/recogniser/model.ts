@@ -75,8 +75,11 @@ export function speechDetector(): IsSpeech {
   const detector = new library.Vad({ sileroVad, sampleRate: SAMPLE_RATE, numThreads: 1 }, 60)
   let spoken = 0
   return window => {
-    // after somebody loud it takes quiet people for silence; with more than 4 it hears too much of a television
-    detector.acceptWaveform(floatsOf(window).map(sample => Math.tanh(4 * sample)))
+    const samples = floatsOf(window)
+    const loudest = samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0)
+    // after somebody loud it takes quiet people for silence; with more than 6 it hears too much of a television
+    const gain = Math.min(Math.max(0.8 / loudest, 1), 6)
+    detector.acceptWaveform(samples.map(sample => gain * sample))
     while (!detector.isEmpty()) detector.pop()
     spoken = spoken < 0 || detector.isDetected() ? spoken + WINDOW : 0
     // at every window it copies all speech since the last pause
