@@ -3,8 +3,7 @@ import type { Browser, PageEvents } from './browser/browser.ts'
 import type { Messages } from './messages.ts'
 import { AppWindow } from './window.ts'
 
-test('a question that nobody answers does not keep the page from recording for ever', async () => {
-  vi.useFakeTimers()
+async function openWindow() {
   const send = vi.fn(async () => ({}))
   let events: PageEvents | undefined
   const openPage = async (_: unknown, given: PageEvents) => {
@@ -12,22 +11,22 @@ test('a question that nobody answers does not keep the page from recording for e
     return { targetId: '', marker: '', isLater: false, send }
   }
   const browser = { isHeadless: true, openPage } as unknown as Browser
-  const window = new AppWindow(
-    'main',
-    { width: 1, height: 1 },
-    browser,
-    'http://x',
-    {} as Messages<AppWindow>,
-  )
+  const size = { width: 1, height: 1 }
+  const window = new AppWindow('main', size, browser, 'http://x', {} as Messages<AppWindow>)
+  const loaded = vi.fn()
+  window.on('loaded', loaded)
   await window.show()
-  const answer = ['Page.handleJavaScriptDialog', { accept: false }]
-  events?.event('Page.javascriptDialogOpening', {})
-  await vi.advanceTimersByTimeAsync(19_000)
-  events?.event('Page.javascriptDialogClosed', {})
-  events?.event('Page.javascriptDialogOpening', {})
-  await vi.advanceTimersByTimeAsync(19_000)
-  expect(send.mock.calls).not.toContainEqual(answer)
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(send.mock.calls).toContainEqual(answer)
-  vi.useRealTimers()
+  return { send, loaded, tell: (method: string) => events?.event(method, {}) }
+}
+
+test('the page stands still for no question of the browser', async () => {
+  const { send, tell } = await openWindow()
+  tell('Page.javascriptDialogOpening')
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith('Page.handleJavaScriptDialog', { accept: false }))
+})
+
+test('the first load is heard, even if the browser told nothing before', async () => {
+  const { loaded, tell } = await openWindow()
+  tell('Page.loadEventFired')
+  expect(loaded).toHaveBeenCalledOnce()
 })

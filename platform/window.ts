@@ -1,13 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { WebSocket } from 'ws'
-import {
-  type Browser,
-  type BrowserPage,
-  OPENING_PATH,
-  type PageBounds,
-  type PageEvents,
-} from './browser/browser.ts'
+import type { Browser, BrowserPage, PageBounds, PageEvents } from './browser/browser.ts'
 import type { Messages, PageConnection } from './messages.ts'
 import { applyLooks, prepareOverlay } from './window-looks.ts'
 import type { Overlay } from './x11/overlay.ts'
@@ -46,7 +40,6 @@ interface BrowserWindow {
 }
 
 const HEARTBEAT_MS = 10_000
-const QUESTION_MS = 20_000
 
 /**
  * One window of the application. It takes up no memory until it is first shown: then the browser opens it,
@@ -67,7 +60,6 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   #connection: PageConnection | null = null
   #closed = false
   #heartbeat: NodeJS.Timeout | undefined
-  #question: NodeJS.Timeout | undefined
   #responsive = true
   /** False on the empty page that the window opened with. */
   #atHome = false
@@ -147,10 +139,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   async reload(): Promise<void> {
     this.#crashed = false
     if (!this.#page) return this.#open()
-    const page = await this.#page
-    // a step back would throw away what the page holds
-    this.once('loaded', () => page.send('Page.resetNavigationHistory').catch(() => {}))
-    await this.#load(page)
+    await this.#load(await this.#page)
   }
 
   async close(): Promise<void> {
@@ -186,8 +175,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
       throw error
     })
     const quietly = (method: string, params?: object) => page.send(method, params).catch(() => {})
-    // or the first load could go unheard, and the next one count as the first
-    await quietly('Page.enable')
+    void quietly('Page.enable')
     void quietly('Runtime.enable')
     // from the first load on: the guard costs the first page a moment and has nothing to keep it from
     this.once('loaded', () => quietly('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }))
@@ -198,8 +186,12 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
 
   /** Also after a crash: to reload could load a link that was refused shortly before. */
   async #load(page: BrowserPage): Promise<void> {
+    // a step back would throw away what the page holds, and with one behind it a page can't close its window
+    this.once('loaded', () => page.send('Page.resetNavigationHistory').catch(() => {}))
     const address = `${this.#origin}/?window=${this.id}${this.options.hash ? `#${this.options.hash}` : ''}`
     await page.send('Page.navigate', { url: address })
+    // now, as the browser doesn't always tell where the first load leads
+    this.#atHome = true
   }
 
   async #openWindow(): Promise<BrowserPage> {
@@ -236,18 +228,11 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   }
 
   #onPageEvent(method: string, params: Record<string, unknown>): void {
-    if (method === 'Page.frameNavigated')
-      this.#noteAddress(params.frame as { url: string; parentId?: string })
-    else if (method === 'Page.loadEventFired' && this.#atHome) this.emit('loaded')
+    if (method === 'Page.loadEventFired' && this.#atHome) this.emit('loaded')
     else if (method === 'Runtime.consoleAPICalled') this.emit('console', consoleMessage(params))
     else if (method === 'Inspector.targetCrashed') this.#pageCrashed()
     else if (method === 'Fetch.requestPaused') void this.#guardNavigation(params)
-    else if (method === 'Page.javascriptDialogOpening') this.#limitQuestion()
-    else if (method === 'Page.javascriptDialogClosed') clearTimeout(this.#question)
-  }
-
-  #noteAddress({ url, parentId }: { url: string; parentId?: string }): void {
-    if (!parentId) this.#atHome = !new URL(url).pathname.startsWith(OPENING_PATH)
+    else if (method === 'Page.javascriptDialogOpening') void this.#refuseQuestion()
   }
 
   /** The page may only go to itself; anything else leaves it where it is. */
@@ -263,13 +248,10 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     await answer?.catch(() => {})
   }
 
-  /** A page stands still while it asks whether it may close, and so does what it records. Without an answer it stays. */
-  #limitQuestion(): void {
-    this.#question = setTimeout(async () => {
-      const page = await this.#page
-      await page?.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
-    }, QUESTION_MS)
-    this.#question.unref()
+  /** A page stands still while the browser asks whether it may close, and so does what it records. */
+  async #refuseQuestion(): Promise<void> {
+    const page = await this.#page
+    await page?.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
   }
 
   #beat(page: BrowserPage): void {

@@ -88,13 +88,26 @@ test('a meeting is as long as its sound, even if the computer stood still for a 
   expect(save.mock.calls[0]).toContainEqual(expect.objectContaining({ duration_seconds: 30 }))
 })
 
-test('the window closes without a question only while no meeting is recorded', async () => {
+test('the window stays open while a meeting is recorded, and closes by itself once one is saved', async () => {
+  const close = vi.fn()
+  Object.assign(window, { close })
   const closes = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(closes()).toBe(true)
   await startMeeting(options)
   expect(closes()).toBe(false)
+  expect(toasts).toEqual(['A meeting is being recorded. Press Stop, then close the window.'])
   await pass(stopMeeting())
   expect(closes()).toBe(true)
+  expect(close).not.toHaveBeenCalled()
+
+  for (const success of [false, true]) {
+    answers['files.saveMeeting'] = { success, data: '/folder' }
+    await startMeeting(options)
+    const stopped = stopMeeting()
+    expect(closes()).toBe(false)
+    await pass(stopped)
+    expect(close).toHaveBeenCalledTimes(success ? 1 : 0)
+  }
 })
 
 test('a meeting is recorded, saved, written up and opened', async () => {

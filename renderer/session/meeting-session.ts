@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { sleep, withTimeout } from '../../common/timers.ts'
@@ -32,8 +33,19 @@ const store = useMeetingStore.getState
 let clock: ReturnType<typeof setInterval> | undefined
 let clockStart = 0
 
-/** The browser then asks whether the window, and the recording with it, may really be closed. */
-const askBeforeClosing = (event: Event) => event.preventDefault()
+/** Some button of the page ends the meeting. A page that can't be drawn has none. */
+let canStop = true
+/** The user closed the window while the meeting was being saved. */
+let closesWhenSaved = false
+
+/** Closing the window would end the recording with it. */
+function stayOpen(event: Event): void {
+  const isStopping = store().state === 'stopping'
+  if (!isStopping && !canStop) return
+  event.preventDefault()
+  if (isStopping) closesWhenSaved = true
+  else showToast(translateNow('capture.closeRefused'))
+}
 
 /** Rejects with words for the user; the caller shows them. Does nothing while another meeting runs. */
 export async function startMeeting(options: StartMeetingOptions): Promise<void> {
@@ -74,7 +86,7 @@ export async function startMeeting(options: StartMeetingOptions): Promise<void> 
   store().setStartTime(new Date())
   store().setElapsedSeconds(0)
   store().setState('recording')
-  window.addEventListener('beforeunload', askBeforeClosing)
+  window.addEventListener('beforeunload', stayOpen)
   store().setCurrentView('meeting')
   runClock()
   bridge()?.analytics.track('Recording Started', {
@@ -145,7 +157,9 @@ export async function stopMeeting({ byItself = false } = {}): Promise<boolean> {
   }
   if (outcome.view && !stays && (failed || isOnStopView())) store().setCurrentView(outcome.view)
   store().resetMeeting()
-  window.removeEventListener('beforeunload', askBeforeClosing)
+  window.removeEventListener('beforeunload', stayOpen)
+  if (closesWhenSaved && savedOk) window.close()
+  closesWhenSaved = false
   return savedOk
 }
 
@@ -201,5 +215,11 @@ const meetingSession = { startMeeting, pauseMeeting, resumeMeeting, stopMeeting 
 
 /** The operations on the one meeting that a window records; they outlive the component that calls them. */
 export function useMeetingSession(): typeof meetingSession {
+  useEffect(() => {
+    canStop = true
+    return () => {
+      canStop = false
+    }
+  }, [])
   return meetingSession
 }

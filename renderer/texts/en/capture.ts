@@ -43,6 +43,7 @@ export const capture = {
     'The disk is full or can’t be written to. The recording goes on, but make some room so that it can be saved.',
   stopFailed:
     'Tavrine could not finish this meeting. The recording was kept and will be recovered next time you open the app.',
+  closeRefused: 'A meeting is being recorded. Press Stop, then close the window.',
   sttConnectFailed: 'Could not connect to the transcription service.',
   liveMeetingTitle: 'Live meeting (in progress)',
 }
