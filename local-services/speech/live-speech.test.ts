@@ -105,6 +105,18 @@ test('somebody quiet is written down after somebody loud', async () => {
   )
 })
 
+test('a voice that is far too loud for the microphone is heard to its end', () => {
+  const sound = spoken('rms', 'That is no problem and you will have them on your desk this afternoon.')
+  const cutOff = Int16Array.from(new Int16Array(new Uint8Array(sound).buffer), sample =>
+    Math.min(Math.max(18 * sample, -32_768), 32_767),
+  )
+  const isSpeech = speechDetector()
+  const windows = Array.from({ length: Math.floor(cutOff.length / WINDOW) }, (_, i) =>
+    isSpeech(cutOff.subarray(i * WINDOW, (i + 1) * WINDOW)),
+  )
+  expect(windows.filter(Boolean).length / windows.length).toBeGreaterThan(0.8)
+})
+
 test('where nobody ever pauses, listening costs no more after a minute', () => {
   const text = 'We are on our way home now and will be there in an hour or so'
   const withoutPauses = spoken('slt', text).subarray(9600, -12_800)
