@@ -1,21 +1,27 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { type App, launchApp, root, withDisplay } from '../support/launch.ts'
+import { signUp } from '../support/seed.ts'
+import { VirtualSound } from '../support/virtual-sound.ts'
 
 declare const pellwyn: Pellwyn
 
 let screen: Awaited<ReturnType<typeof withDisplay>>
+let sound: VirtualSound
 let app: App
 beforeAll(async () => {
   screen = await withDisplay()
-  app = await launchApp({ headless: false, env: { DISPLAY: screen.display } })
+  sound = await VirtualSound.start()
+  app = await launchApp({ headless: false, env: { ...sound.env, DISPLAY: screen.display } })
 })
 afterAll(async () => {
   await app.discard()
+  await sound.close()
   screen.close()
 })
 
@@ -87,8 +93,24 @@ test('real key presses neither reload nor close the page, also after the keys th
   expect(windows()).toHaveLength(1)
 })
 
-test('closing the window ends the application', async () => {
+test('closing the window ends the application, but no recording', async () => {
+  const close = () => onScreen('wmctrl', '-c', 'Tavrine')
+  await signUp(app.page, 'ada@example.com')
+  await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
+  await app.page.getByRole('button', { name: 'Pause' }).waitFor()
+  // the test's driver would answer the browser's question, too
+  await app.browser.close()
+  for (let i = 0; i < 5; i++) {
+    close()
+    await sleep(300)
+  }
+  await app.reconnect()
+  await app.page.getByText('A meeting is being recorded. Press Stop, then close the window.').waitFor()
+
   const ended = once(app.process, 'exit')
-  onScreen('wmctrl', '-c', 'Tavrine')
+  await app.page.getByRole('button', { name: 'Stop' }).click()
+  close()
   expect(await ended).toEqual([0, null])
+  const [meeting = ''] = readdirSync(join(app.profile, 'Documents', 'Tavrine'))
+  expect(readdirSync(join(app.profile, 'Documents', 'Tavrine', meeting))).toContain('audio.mp3')
 })
