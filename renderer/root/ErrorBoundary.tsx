@@ -1,6 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { bridge } from '../bridge/pellwyn.ts'
 import { Button } from '../kit/Button.tsx'
+import { letWindowClose } from '../session/meeting-session.ts'
 import { translateNow } from '../texts/translate.ts'
 import styles from './ErrorBoundary.module.css'
 
@@ -13,6 +14,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: 
   }
 
   override componentDidCatch(error: Error, { componentStack }: ErrorInfo): void {
+    letWindowClose()
     const stack = `${error.stack ?? ''}\n--- component stack ---${componentStack}`
     try {
       bridge()?.log.rendererError('renderer-boundary', error.message || 'render error', stack)

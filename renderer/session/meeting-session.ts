@@ -1,4 +1,3 @@
-import { useEffect } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { ScreenCaptureConfig } from '../../common/screen-capture.ts'
 import { sleep, withTimeout } from '../../common/timers.ts'
@@ -33,19 +32,18 @@ const store = useMeetingStore.getState
 let clock: ReturnType<typeof setInterval> | undefined
 let clockStart = 0
 
-/** Some button of the page ends the meeting. A page that can't be drawn has none. */
-let canStop = true
 /** The user closed the window while the meeting was being saved. */
 let closesWhenSaved = false
 
 /** Closing the window would end the recording with it. */
 function stayOpen(event: Event): void {
-  const isStopping = store().state === 'stopping'
-  if (!isStopping && !canStop) return
   event.preventDefault()
-  if (isStopping) closesWhenSaved = true
+  if (store().state === 'stopping') closesWhenSaved = true
   else showToast(translateNow('capture.closeRefused'))
 }
+
+/** For a page that can't be drawn any more: it has no "Stop". */
+export const letWindowClose = () => window.removeEventListener('beforeunload', stayOpen)
 
 /** Rejects with words for the user; the caller shows them. Does nothing while another meeting runs. */
 export async function startMeeting(options: StartMeetingOptions): Promise<void> {
@@ -157,7 +155,7 @@ export async function stopMeeting({ byItself = false } = {}): Promise<boolean> {
   }
   if (outcome.view && !stays && (failed || isOnStopView())) store().setCurrentView(outcome.view)
   store().resetMeeting()
-  window.removeEventListener('beforeunload', stayOpen)
+  letWindowClose()
   if (closesWhenSaved && savedOk) window.close()
   closesWhenSaved = false
   return savedOk
@@ -215,11 +213,5 @@ const meetingSession = { startMeeting, pauseMeeting, resumeMeeting, stopMeeting 
 
 /** The operations on the one meeting that a window records; they outlive the component that calls them. */
 export function useMeetingSession(): typeof meetingSession {
-  useEffect(() => {
-    canStop = true
-    return () => {
-      canStop = false
-    }
-  }, [])
   return meetingSession
 }
