@@ -4,10 +4,10 @@ import { isQuestion, withoutEnd } from './spoken-lines.ts'
 //
 //   "He likes it, so I'll call you tomorrow, and could you check the price?"
 //
-// is cut where something else begins: "He likes it", "I'll call you tomorrow", "could you check the price". Behind
-// "I'll" or "could you" stands a deed, "call you tomorrow", and the lists below tell whether it counts.
+// is cut where something else begins: "He likes it", "I'll call you tomorrow", "could you check the price". After
+// "I'll" or "could you" comes a deed, "call you tomorrow", and the lists below tell whether it counts.
 
-/** What somebody promises to do: errands, and what has a time. A Japanese promise is the whole sentence. */
+/** What somebody promises to do: an errand, or anything that has a time. A Japanese promise is the whole sentence. */
 export function promised(sentence: string): string[] {
   if (PROMISE_JA.test(sentence)) return [withoutEnd(sentence)]
   return deeds(sentence, I_WILL).filter(deed => ERRANDS.test(deed) || TIMES.test(deed))
@@ -53,13 +53,13 @@ const NO_TASKS = startingWith(`
   ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
   call it/that/out/for, call the meeting/vote/question/next/roll, share my/your/the screen, let me know if you
   let you/me/us go/get, catch you/up, be, go, leave for/on/at/it/that/tomorrow/tonight, arrive, stay, fly
-  see, meet, join, miss, make it, have to, need, know, think, try, wait, quickly, not, never, usually, probably
+  see, meet, join, miss, make it, have to, need, know, think, wait, quickly, not, never, usually, probably
 `)
 
-/** Before "I'll", or right before it ("$"): others say it, it is in doubt, or it hangs on something. */
+/** Before "I'll" or "could you", with "$" right before it: others say it, it is in doubt, or hangs on something. */
 const NOT_MEANT = containing(
   `said, say, says, saying, tells/telling …, always tell, goes,?$, told (?:me|us),?$, was/were like,?$
-  maybe/perhaps/guess/hope/doubt/thought/whether$, you think$, no way$, not/\\S+n’t \\w+$
+  maybe/perhaps/normally/usually/guess/hope/doubt/thought/whether$, you think$, no way$, not/\\S+n’t \\w+$
   how/what/when/where/which/who/why$, how/what/which \\w+$, ^(?:and |but |so )?if I/it/he/she/we/they/the/my`,
   'as I, as I was, like I',
 )
@@ -72,6 +72,7 @@ const LETS = /\b(?:(?:we['’]ll|let['’]s) go with|it['’]s (?:decided|settle
 /** Not "the date we agreed on". */
 const WE_DECIDED =
   /(?<=^|[,;:.] |\b(?:then|okay|I think) )we(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:to|not|on|that(?! ['’]s)|we) /i
+/** It was decided before this talk. */
 const OLD_NEWS = /\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\b/i
 
 const DEED_JA = '(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)'
@@ -86,7 +87,7 @@ const NEXT = new RegExp(
   `(?:^|,? )(?:because|(?:and|so|but|or)(?: then)? (?=${SOMEBODY}|(?:please|could|can|would|will|let)\\b))`,
   'i',
 )
-/** "Call him, he knows it" and "call him, then", but not "send him, you know, a card". */
+/** Isn't part of the deed: "call him, he knows it" and "call him, then", but not "send him, you know, a card". */
 const REMARK = new RegExp(`, (?:then|${SOMEBODY}[^,]*)$`, 'i')
 
 /** What follows the opening in each piece of a sentence, if the speaker means it. */
@@ -107,9 +108,9 @@ function startingWith(list: string): RegExp {
   return new RegExp(`^(?:${phrases(list)})(?! ?['’]s\\b|[\\w-])`, 'i')
 }
 
-function containing(list: string, unlessBehind: string): RegExp {
+function containing(list: string, unlessAfter: string): RegExp {
   return new RegExp(
-    `(?<!\\b(?:${phrases(unlessBehind)}) )(?:\\b|^)(?:${phrases(list)})(?! ?['’]s\\b|[\\w-])`,
+    `(?<!\\b(?:${phrases(unlessAfter)}) )(?:\\b|^)(?:${phrases(list)})(?! ?['’]s\\b|[\\w-])`,
     'i',
   )
 }
