@@ -52,7 +52,7 @@ const NO_TASKS = startingWith(`
   explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us, sort of
   ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
   call it/that/out/for, call the meeting/vote/question/next/roll, share my/your/the screen, let me know if you
-  let you/me/us go/get, catch you/up, be, go, leave for/on/at/it/that/tomorrow/tonight, arrive, stay, fly
+  let you/me/us go/get, catch you/up, be, go to/on/home/first/with, leave for/on/at/it/that/tomorrow/tonight, arrive, stay, fly
   see, meet, join, miss, make it, have to, need, know, think, wait, quickly, not, never, usually, probably
 `)
 
