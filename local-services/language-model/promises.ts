@@ -30,10 +30,10 @@ export function isDecision(sentence: string): boolean {
 /** Done for somebody after the talk. */
 const ERRANDS = startingWith(`
   send, forward, email, e-mail, text, message, call, ring, phone, write to/up/you/the/a/an, drop you, let … know
-  ask, talk/speak to, have a word with, follow up with, reach out to, get … to you, give … a call/ring
+  ask, talk/speak to, have a word with, follow up with, reach out to, get … to you, get back to him/her/them, give … a call/ring
   order, book, pay it/for/the, print, draft, prepare, schedule, deliver, set up, fix, sort, chase, bring
   check, double-check, find out, look into, pick up, pick … up, put together, put … together, put … in touch
-  share/review it/them/the/your, introduce you/me to
+  share/review/update it/them/the/your, introduce you/me to
 `)
 
 /** What has a time isn't done at once. "Today" is mostly said of the talk itself. */
@@ -42,17 +42,17 @@ const TIMES = containing(
   Monday/Tuesday/Wednesday/Thursday/Friday/Saturday/Sunday, the weekend, end of day/week/month
   end of the day/week/month, before/after/at/by/over lunch/dinner/noon/work/school, before/after this/the meeting/call
   two/three/four/five/six/seven/eight/nine/ten/eleven/twelve o’clock, \\d+ ?[ap]\\.?m, \\d+ o’clock
-  before/at/by two/three/four/five/six/seven/eight/nine/ten/eleven/twelve(?=,|$)`,
+  before/at/by/about/half two/three/four/five/six/seven/eight/nine/ten/eleven/twelve/\\d\\d?(?=,|$)`,
   'every, every single, last',
 )
 
 /** Part of the talk itself, or nothing that anybody waits for. This beats both lists above. */
 const NO_TASKS = startingWith(`
-  start, begin, kick off, hand over to, hand you, move on, pick up on/where, bring in/up, bring … in/up, bring … to a close
+  start, begin, kick off with, hand over to, hand you over, move on, pick up on/where, bring in/up, bring … up, bring … to a close
   explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us, sort of
   ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
-  call it/that/out/for, call the meeting/vote/question/next/roll, share my/your/the screen, let me know if you
-  let you/me/us go/get, catch you/up, be, go to/on/home/first/with, leave for/on/at/it/that/tomorrow/tonight, arrive, stay, fly
+  call it/that/out/for, call the meeting/vote/question/next/roll, update the house/committee, share my/your/the screen, let me know if you
+  let you/me/us go/get, catch you/up, be, go to/on/home/first/with, leave for/on/at/tomorrow/tonight, leave … until/till, arrive, stay, fly
   see, meet, join, miss, make it, have to, need, know, think, wait, quickly, not, never, usually, probably
 `)
 

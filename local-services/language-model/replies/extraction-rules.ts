@@ -45,7 +45,8 @@ const PLAIN_KINDS: Array<[kind: string, pattern: RegExp]> = [
 ]
 const PREFERS = new RegExp(`(?<!['’])\\b(${NAME}) prefers\\b`, 'u')
 /** Sentences may begin with one. */
-const NO_NAME = /^(?:And|But|So|Because|Also|Then|Usually|He|She|It|Who|Everybody|Everyone|Nobody)\b ?/
+const NO_NAME =
+  /^(?:And|But|So|Because|Also|Then|Today|Now|Here|Usually|He|She|It|Who|Everybody|Everyone|Nobody)\b ?/
 const WEEKDAYS = [
   ['sunday', '日曜'],
   ['monday', '月曜'],
