@@ -131,4 +131,8 @@ test('lines spoken in the language are their own translation, until another lang
   expect([mixed.batches, mixed.translations()]).toEqual([[2], ['Hello.', 'HALLO.', 'はい']])
   await mixed.translator.translate('m', 'en')
   expect(mixed.batches).toHaveLength(1)
+
+  const unmarked = transcriptTranslator([{ text: 'はい' }, { text: 'Hello.' }])
+  await unmarked.translator.translate('m', 'ja')
+  expect([unmarked.batches, unmarked.translations()]).toEqual([[1], ['はい', 'HELLO.']])
 })
