@@ -451,7 +451,7 @@ export class RecordingService {
     return folder ? readShareInfo(folder) : null
   }
 
-  /** `isLocalOnly` when neither the link nor its address is another one. */
+  /** `isLocalOnly` when it is no news for other devices. */
   async saveShareInfo(meetingId: string, info: ShareInfo, isLocalOnly = false): Promise<void> {
     await this.#register.edit(
       meetingId,

@@ -122,7 +122,7 @@ export class Windows {
   #recoverFromPageCrash(reason: string): void {
     const recordingId = this.#recovery.activeRecordingId()
     this.#recovery.clearActiveRecordingId()
-    // whoever closed the window was asked before
+    // whoever closed the window knows
     if (recordingId && this.#main) this.#isEndUntold = true
     void this.hideCamera()
     logError(

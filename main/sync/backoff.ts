@@ -15,7 +15,10 @@ export function backoffDelay(
   return Math.max(baseMs, Math.round(Math.min(baseMs * 2 ** doublings, maxMs) * jitter))
 }
 
-/** Holds automatic attempts back after failures. What the user asks for runs anyway, and counts too. */
+/**
+ * Holds automatic attempts back after failures. What the user does runs anyway; failing before the pause is over tells
+ * nothing new and doesn't prolong it.
+ */
 export class Backoff {
   failures = 0
   nextAttemptAt = 0
@@ -31,9 +34,8 @@ export class Backoff {
 
   /** Returns the delay. */
   recordFailure(): number {
-    const delay = backoffDelay(++this.failures, this.#options)
-    this.nextAttemptAt = Date.now() + delay
-    return delay
+    if (this.canAttempt()) this.nextAttemptAt = Date.now() + backoffDelay(++this.failures, this.#options)
+    return this.nextAttemptAt - Date.now()
   }
 
   recordSuccess(): void {

@@ -52,10 +52,7 @@ export function ShareButton({ meetingId, hasVideo }: { meetingId: string; hasVid
       className={styles.panel}
       onOpenChange={open => {
         setIsOpen(open)
-        if (!open) return
-        void prepare()
-        // another device may have published a link since the last sync
-        void resultOf(bridge()?.sync.pullNow())
+        if (open) prepare()
       }}
     >
       <h2 className={layout.heading}>{t('review.shareTitle')}</h2>

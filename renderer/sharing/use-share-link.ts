@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { isPublishedHere, type ShareInfo, type ShareOptions } from '../../common/share.ts'
+import { withTimeout } from '../../common/timers.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { invalidate, setQueryData, useBridgeQuery } from '../bridge/query.ts'
 import { resultOf } from '../bridge/result.ts'
@@ -17,6 +18,7 @@ import {
 } from './share-rules.ts'
 
 const COPIED_MS = 2500
+const PULL_MS = 5000
 
 /** The share of one meeting, and what the user is about to make of it. */
 export function useShareLink(meetingId: string, isOpen: boolean) {
@@ -37,6 +39,7 @@ export function useShareLink(meetingId: string, isOpen: boolean) {
   const [otherLink, setOtherLink] = useState<'asking' | 'kept' | null>(null)
   const [copied, setCopied] = usePassing<true>(COPIED_MS)
   const [error, setError] = useState<string | null>(null)
+  const pulled = useRef<Promise<unknown>>(undefined)
 
   const copy = (url: string) =>
     navigator.clipboard.writeText(withLangParam(url, lang)).then(
@@ -51,7 +54,14 @@ export function useShareLink(meetingId: string, isOpen: boolean) {
     if ((await clipboard.readText()) === withLangParam(url, lang)) await clipboard.writeText('')
   }
 
-  async function prepare(): Promise<ShareInfo | null> {
+  function prepare(): void {
+    void prepared()
+    // another device may have published a link since the last sync
+    const pull = resultOf(bridge()?.sync.pullNow())
+    pulled.current = withTimeout(PULL_MS, pull, 'no answer').catch(() => {})
+  }
+
+  async function prepared(): Promise<ShareInfo | null> {
     if (share) return share
     const result = await resultOf(bridge()?.share.prepare(meetingId))
     if (!result.success) return share
@@ -61,7 +71,7 @@ export function useShareLink(meetingId: string, isOpen: boolean) {
 
   /** A link that is known is copied at once, and the upload follows. */
   async function createShareLink(media: ShareOptions): Promise<void> {
-    const current = await prepare()
+    const current = await prepared()
     const problem = missingChoice(current, choices, Date.now())
     if (problem) return setError(t(problem))
     const early = otherLink || isProtected(current, choices) ? null : knownLink(current, choices, Date.now())
@@ -70,6 +80,7 @@ export function useShareLink(meetingId: string, isOpen: boolean) {
     setCreating(true)
     setOtherLink(otherLink && 'kept')
     setError(null)
+    await pulled.current
     const result = await resultOf(
       bridge()?.share.create(meetingId, { ...media, ...accessOptions(current, choices, Date.now()) }),
     )

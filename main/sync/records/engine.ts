@@ -129,8 +129,7 @@ export class RecordSyncEngine {
       return report
     } catch (error) {
       if (error instanceof SyncDisabledError) return { ...report, status: 'disabled' }
-      // each edit tries at once, which tells nothing new about the server and must not prolong the pause
-      if (this.isDue()) this.#backoff.recordFailure()
+      this.#backoff.recordFailure()
       this.#lastError = messageOf(error)
       return { ...report, status: 'error', error: this.#lastError }
     } finally {
