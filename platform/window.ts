@@ -139,7 +139,10 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   async reload(): Promise<void> {
     this.#crashed = false
     if (!this.#page) return this.#open()
-    await this.#load(await this.#page)
+    const page = await this.#page
+    // a step back would throw away what the page holds
+    this.once('loaded', () => page.send('Page.resetNavigationHistory').catch(() => {}))
+    await this.#load(page)
   }
 
   async close(): Promise<void> {
@@ -186,8 +189,6 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
 
   /** Also after a crash: to reload could load a link that was refused shortly before. */
   async #load(page: BrowserPage): Promise<void> {
-    // a step back would throw away what the page holds, and with one behind it a page can't close its window
-    this.once('loaded', () => page.send('Page.resetNavigationHistory').catch(() => {}))
     const address = `${this.#origin}/?window=${this.id}${this.options.hash ? `#${this.options.hash}` : ''}`
     await page.send('Page.navigate', { url: address })
     // now, as the browser doesn't always tell where the first load leads
@@ -252,6 +253,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   async #refuseQuestion(): Promise<void> {
     const page = await this.#page
     await page?.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+    // or the page couldn't close the window itself later
+    await page?.send('Page.resetNavigationHistory').catch(() => {})
   }
 
   #beat(page: BrowserPage): void {
