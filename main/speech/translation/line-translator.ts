@@ -3,11 +3,10 @@ import type { FailureCode } from '../../../common/failure-codes.ts'
 import { baseLanguage } from '../../../common/languages.ts'
 import type { Utterance } from '../../../common/meeting.ts'
 import type { Settings } from '../../../common/settings.ts'
-import { spokenLanguage } from '../../../common/transcript/translation-language.ts'
 import { messageOf } from '../../../common/values.ts'
 import { DailyBackgroundLimitError, type LlmClient } from '../../ai/llm-client.ts'
 import { CodedError } from '../../basics/requests.ts'
-import { liveTranslationPrompt, parseNumberedTranslations } from './live-prompt.ts'
+import { isAlreadyInTargetLanguage, liveTranslationPrompt, parseNumberedTranslations } from './live-prompt.ts'
 
 const BATCH_DELAY_MS = 250
 const LIVE_TRANSLATE_BATCH = 8
@@ -112,7 +111,8 @@ export class LiveLineTranslator {
 
   #want(line: Line): void {
     const target = this.#target
-    const known = line.translations.get(target) ?? (spokenLanguage(line) === target ? line.text : null)
+    const known =
+      line.translations.get(target) ?? (isAlreadyInTargetLanguage(line, target) ? line.text : null)
     if (known !== null) return this.#store(line, target, known)
     if ((line.attempts.get(target) ?? 0) >= LIVE_TRANSLATE_MAX_ATTEMPTS) return
     this.#queue.add(line.id)

@@ -1,9 +1,16 @@
-import { languageName } from '../../../common/languages.ts'
+import { baseLanguage, languageName } from '../../../common/languages.ts'
 import { squeezeSpaces, withoutCodeFences } from '../../../common/meeting-notes/reply.ts'
+import { CJK } from '../../../common/scripts.ts'
 import { parseTranslationItems } from '../../ai/translation/translation-items.ts'
 
+const CJK_LANGUAGES = ['ja', 'zh', 'ko']
 const NUMBERED_LINE =
   /^[ \t*]*(?:[[［【]([\d０-９]{1,3})[\]］】](?:\*\*)?[:：]?|(\d{1,3})[.):](?=\s))[ \t]*(\S.*)$/gm
+
+/** The recogniser's language mark counts only when the script agrees with it. */
+export function isAlreadyInTargetLanguage(line: { text: string; language: string }, target: string): boolean {
+  return baseLanguage(line.language) === target && CJK.test(line.text) === CJK_LANGUAGES.includes(target)
+}
 
 /** The items are numbered from 1. */
 export function liveTranslationPrompt(items: readonly string[], target: string, context: readonly string[]) {
