@@ -31,9 +31,9 @@ export function isDecision(sentence: string): boolean {
 const ERRANDS = startingWith(`
   send, forward, email, e-mail, text, message, call, ring, phone, write to/up/you/the/a/an, drop you, let … know
   ask, talk/speak to, have a word with, follow up with, reach out to, get … to you, get back to him/her/them, give … a call/ring
-  order, book, pay it/for/the, print, draft, prepare, schedule, deliver, set up, fix, sort, chase, bring
+  order, book, pay it/for/the, print, draft, prepare, schedule, deliver, set up, fix, sort, chase
   check, double-check, find out, look into, pick up, pick … up, put together, put … together, put … in touch
-  share/review/update it/them/the/your, introduce you/me to
+  bring you/it/them/a/an/the/my/your/some, share/review/update it/them/the/your, introduce you/me to
 `)
 
 /** What has a time isn't done at once. "Today" is mostly said of the talk itself. */
@@ -42,21 +42,21 @@ const TIMES = containing(
   Monday/Tuesday/Wednesday/Thursday/Friday/Saturday/Sunday, the weekend, end of day/week/month
   end of the day/week/month, before/after/at/by/over lunch/dinner/noon/work/school, before/after this/the meeting/call
   two/three/four/five/six/seven/eight/nine/ten/eleven/twelve o’clock, \\d+ ?[ap]\\.?m, \\d+ o’clock
-  before/at/by/about/half two/three/four/five/six/seven/eight/nine/ten/eleven/twelve/\\d\\d?(?=,|$)`,
+  before/at/by (?:about |half )?two/three/four/five/six/seven/eight/nine/ten/eleven/twelve(?=,|$), before \\d\\d?(?=,|$)`,
   'every, every single, last',
 )
 
 /** Part of the talk itself, or nothing that anybody waits for. This beats both lists above. */
 const NO_TASKS = startingWith(`
-  start, begin, kick off with, hand over to, hand you over, move on, pick up on/where, bring in/up, bring … up, bring … to a close
+  start, begin, kick off, hand over to, hand you over/back, move on, pick up on/where, bring in/up, bring … up, bring you in, bring … to a close
   explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us, sort of
   ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
-  call it/that/out/for, call the meeting/vote/question/next/roll, update the house/committee, share my/your/the screen, let me know if you
-  let you/me/us go/get, catch you/up, be, go to/on/home/first/with, leave for/on/at/tomorrow/tonight, leave … until/till, arrive, stay, fly
-  see, meet, join, miss, make it, have to, need, know, think, wait, quickly, not, never, usually, probably
+  call it/that/out/for, call the meeting/vote/question/next/roll, update the house on, share my/your/the screen, let me know if you
+  let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for, arrive, stay, fly
+  see, meet, join, miss, make it, have to, need, know, think, try, wait, quickly, not, never, usually, probably
 `)
 
-/** Before "I'll" or "could you", with "$" right before it: others say it, it is in doubt, or hangs on something. */
+/** Before "I'll", "could you" and the like, with "$" right before it: others say it, it is in doubt, or hangs on something. */
 const NOT_MEANT = containing(
   `said, say, says, saying, tells/telling …, always tell, goes,?$, told (?:me|us),?$, was/were like,?$
   maybe/perhaps/normally/usually/guess/hope/doubt/thought/whether$, you think$, no way$, not/\\S+n’t \\w+$
@@ -119,7 +119,7 @@ function phrases(list: string): string {
   return list
     .trim()
     .split(/, |\n\s*/)
-    .map(phrase => phrase.replace(/[^\s$(]+\/[^\s$(]+/g, words => `(?:${words.replaceAll('/', '|')})`))
+    .map(phrase => phrase.replace(/[^\s$()?]+\/[^\s$()?]+/g, words => `(?:${words.replaceAll('/', '|')})`))
     .map(phrase => phrase.replace('…', '\\S+(?: \\S+){0,3}').replace('’', "['’]"))
     .join('|')
 }
