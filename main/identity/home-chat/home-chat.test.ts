@@ -149,6 +149,9 @@ describe('answers without the memory database', () => {
     ["It's Pryce, not Price", 'Tom Price', 'Tom Pryce', true],
     ['斉藤さんではなく斎藤さんです', '斉藤 花子', '斎藤 花子', true],
     ['林さんではなく森さんです', '林 花子', '森 花子', true],
+    ['中田さんではなく田中さんです', '中田 一郎', '田中 一郎', true],
+    ['Priceさんじゃなくて、Pryceさんです', 'Tom Price', 'Tom Pryce', true],
+    ['Show me the planned meetings.', 'Ben Holt', 'Ben Plan', false],
     ['Can you correct Price to Pryce?', 'Tom Price', 'Tom Pryce', true],
     ['What did Price say?', 'Tom Price', 'Tom Pryce', false],
     // a name that only a transcript has, and a contact that there isn't
@@ -156,7 +159,7 @@ describe('answers without the memory database', () => {
     ["It's Lunt, not Lund", 'Lund', 'Lunt', false],
   ])('a name is corrected when the user does so: "%s"', async (question, entity, name, isSaved) => {
     const { ask, replies, vault } = openChat()
-    const names = ['Tom Price', 'Pryce Miller', '斉藤 花子', '林 花子', 'Ben Holt']
+    const names = ['Tom Price', 'Pryce Miller', '斉藤 花子', '林 花子', '中田 一郎', 'Ben Holt']
     await vault.applyEdit(names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
     const op = { op: 'renameEntity', entity, name }
     replies.push(`Fine.${opsBlock(op)}`)

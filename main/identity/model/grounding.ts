@@ -1,6 +1,7 @@
 import { resolveEntity } from '../../../common/identity/entities.ts'
 import type { VaultOp, VaultOpOf } from '../../../common/identity/vault-op.ts'
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import { CJK } from '../../../common/scripts.ts'
 import { lightStem } from '../../../common/search/full-text.ts'
 import { isRecord, withoutInvisible } from '../../../common/values.ts'
 
@@ -47,7 +48,7 @@ export function opMatchesUserMessage(
   message: string,
   { store, earlier, material }: MessageContext,
 ): boolean {
-  if (op.op === 'renameEntity') return isNewNameWritten(op, folded(`${earlier}\n${message}`), store)
+  if (op.op === 'renameEntity') return isNewNameWritten(op, folded(message), store)
   const { op: _name, ...fields } = op
   const text = folded(message)
   const written = new Set(termsOf(text))
@@ -98,13 +99,18 @@ export function opMatchesUserMessage(
   )
 }
 
-/** Only what the former name lacks has to be: the user need not repeat the rest. One character may be a surname. */
+/** The user need not repeat what stays: of 林 花子, who is 森 花子, only 森. */
 function isNewNameWritten({ entity, name }: VaultOpOf<'renameEntity'>, text: string, store: VaultStore) {
-  const partsOf = (value: string): string[] =>
-    folded(value).match(/\p{Script=Han}|[^\P{L}\p{Script=Han}]+/gu) ?? []
-  const former = partsOf(`${entity} ${resolveEntity(store, entity)?.name}`)
-  const added = partsOf(name).filter(part => !former.includes(part))
-  return (added.length > 0 ? added : partsOf(name)).every(part => text.includes(part))
+  const wordsOf = (value: string): string[] =>
+    folded(value).match(/[一-鿿ぁ-ヿ々]+|[^\P{L}一-鿿ぁ-ヿ々]+/gu) ?? []
+  const former = wordsOf(`${entity} ${resolveEntity(store, entity)?.name}`)
+  const isWritten = (word: string) => {
+    if (!CJK.test(word)) return wordsOf(text).includes(word)
+    const added = [...word].filter(sign => !former.join('').includes(sign))
+    return added.length > 0 ? added.every(sign => text.includes(sign)) : text.includes(word)
+  }
+  const changed = wordsOf(name).filter(word => !former.includes(word))
+  return (changed.length > 0 ? changed : wordsOf(name)).every(isWritten)
 }
 
 /** Only values count, word for word: "at" would else be found in every "setAttribute". */
