@@ -173,7 +173,8 @@ test('a summary from before promises named anybody stays until the new one is wr
 function writtenEarlier(ctx: MemoryContext): void {
   const owner = ownerIdentity(ctx)
   const facts = entitySummaryFacts(ctx.db, ANN, ctx.names(), owner)
-  const inputs = [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n')
+  const former = facts.map(fact => fact.replace(/, promised by [^,]+/, ''))
+  const inputs = [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...former].join('\n')
   ctx.db.run('UPDATE entity_summaries SET inputs_hash = ? WHERE entity_id = ?', hash64(inputs), ANN)
 }
 

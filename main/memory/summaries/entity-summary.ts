@@ -75,12 +75,13 @@ function hashInputs({ name }: EntityRow, facts: readonly string[], owner: OwnerI
 }
 
 /** Earlier versions didn't tell who promised what, and their summaries stay until new ones are written. */
-const withFormerWords = (facts: readonly string[]) =>
-  facts.flatMap(fact => [fact, fact.replace(/, promised by .*(?=, commitment \w+\)$)/, '')])
+const inFormerWords = (fact: string) => fact.replace(/, promised by .*(?=, commitment \w+\)$)/, '')
+const withFormerWords = (facts: readonly string[]) => facts.flatMap(fact => [fact, inFormerWords(fact)])
 
 /** What earlier versions store, also on another device. */
 function formerInputs(facts: readonly string[], owner: OwnerIdentity | null): string {
-  return hash64([`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts].join('\n'))
+  const former = [`esum-v${entitySummaryPromptVersion}`, nameAliasKey(owner), ...facts.map(inFormerWords)]
+  return hash64(former.join('\n'))
 }
 
 function storedInputs(db: MemoryDb, entityId: string): string | undefined {
