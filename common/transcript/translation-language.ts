@@ -5,9 +5,9 @@ import { CJK, KANA } from '../scripts.ts'
 
 const CJK_LANGUAGES = ['ja', 'zh', 'ko']
 
-/** The recogniser's language mark counts only when the script agrees with it; else this is empty. Kana need no mark. */
+/** The recogniser's language mark counts only when the script agrees with it; else this is empty. Japanese alone needs none. */
 export function spokenLanguage({ text, language }: Pick<StoredLine, 'text' | 'language'>): string {
-  const code = baseLanguage(language) || (KANA.test(text) ? 'ja' : '')
+  const code = baseLanguage(language) || (/^[^a-z]*[ぁ-ゖ][^a-z]*$/i.test(text) ? 'ja' : '')
   return CJK.test(text) === CJK_LANGUAGES.includes(code) ? code : ''
 }
 
