@@ -33,7 +33,7 @@ const ERRANDS = startingWith(`
   ask, talk/speak to, have a word with, follow up with, reach out to, get … to you, get back to him/her/them, give … a call/ring
   order, book, pay it/for/the, print, draft, prepare, schedule, deliver, set up, fix, sort, chase
   check, double-check, find out, look into, pick up, pick … up, put together, put … together, put … in touch
-  bring you/it/them/a/an/the/my/your/some, share/review/update it/them/the/your, introduce you/me to
+  bring(?!.* in\\b), share/review/update it/them/the/your, introduce you/me to
 `)
 
 /** What has a time isn't done at once. "Today" is mostly said of the talk itself. */
@@ -51,12 +51,12 @@ const NO_TASKS = startingWith(`
   start, begin, kick off, hand over to, hand you over/back, move on, pick up on/where, bring in/up, bring … up, bring you in, bring … to a close
   explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us, sort of
   ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
-  call it/that/out/for, call the meeting/vote/question/next/roll, update the house on, share my/your/the screen, let me know if you
-  let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for, arrive, stay, fly
+  call it/that/out/for, call the meeting/vote/question/next/roll, update the house/team/group/committee/board on, share my/your/the screen, let me know if you
+  let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for/there, arrive, stay, fly
   see, meet, join, miss, make it, have to, need, know, think, try, wait, quickly, not, never, usually, probably
 `)
 
-/** Before "I'll", "could you" and the like, with "$" right before it: others say it, it is in doubt, or hangs on something. */
+/** Before "I'll", "could you" and the like, with "$" right before it: others say it, it is in doubt, a habit, or hangs on something. */
 const NOT_MEANT = containing(
   `said, say, says, saying, tells/telling …, always tell, goes,?$, told (?:me|us),?$, was/were like,?$
   maybe/perhaps/normally/usually/guess/hope/doubt/thought/whether$, you think$, no way$, not/\\S+n’t \\w+$
