@@ -51,7 +51,7 @@ const NO_TASKS = startingWith(`
   start, begin, kick off, hand over to, hand you over/back, move on, pick up on/where, bring in/up, bring … up, bring you in, bring … to a close
   explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us, sort of
   ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
-  call it/that/out/for, call the meeting/vote/question/next/roll, update the house/team/group/committee/board on, share my/your/the screen, let me know if you
+  call it/that/out/for, call the meeting/vote/question/next/roll, update the house/team/group/committee/board on how/where/what/the, share my/your/the screen, let me know if you
   let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for/there, arrive, stay, fly
   see, meet, join, miss, make it, have to, need, know, think, try, wait, quickly, not, never, usually, probably
 `)

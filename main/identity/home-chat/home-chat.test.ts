@@ -152,6 +152,8 @@ describe('answers without the memory database', () => {
     ['中田さんではなく田中さんです', '中田 一郎', '田中 一郎', true],
     ['Priceさんじゃなくて、Pryceさんです', 'Tom Price', 'Tom Pryce', true],
     ['Show me the planned meetings.', 'Ben Holt', 'Ben Plan', false],
+    ['小川花子さんではなく大川です', '小川花子', '大川花子', true],
+    ['村上さんは何と言いましたか', '中田 一郎', '中村 一郎', false],
     ['Can you correct Price to Pryce?', 'Tom Price', 'Tom Pryce', true],
     ['What did Price say?', 'Tom Price', 'Tom Pryce', false],
     // a name that only a transcript has, and a contact that there isn't
@@ -159,7 +161,7 @@ describe('answers without the memory database', () => {
     ["It's Lunt, not Lund", 'Lund', 'Lunt', false],
   ])('a name is corrected when the user does so: "%s"', async (question, entity, name, isSaved) => {
     const { ask, replies, vault } = openChat()
-    const names = ['Tom Price', 'Pryce Miller', '斉藤 花子', '林 花子', '中田 一郎', 'Ben Holt']
+    const names = ['Tom Price', 'Pryce Miller', '斉藤 花子', '林 花子', '中田 一郎', '小川花子', 'Ben Holt']
     await vault.applyEdit(names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
     const op = { op: 'renameEntity', entity, name }
     replies.push(`Fine.${opsBlock(op)}`)

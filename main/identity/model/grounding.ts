@@ -99,18 +99,20 @@ export function opMatchesUserMessage(
   )
 }
 
-/** The user need not repeat what stays: of 林 花子, who is 森 花子, only 森. */
+/** The user need not repeat the words that stay, nor the given name that follows in 林花子, who is 森花子. */
 function isNewNameWritten({ entity, name }: VaultOpOf<'renameEntity'>, text: string, store: VaultStore) {
   const wordsOf = (value: string): string[] =>
     folded(value).match(/[一-鿿ぁ-ヿ々]+|[^\P{L}一-鿿ぁ-ヿ々]+/gu) ?? []
   const former = wordsOf(`${entity} ${resolveEntity(store, entity)?.name}`)
   const isWritten = (word: string) => {
     if (!CJK.test(word)) return wordsOf(text).includes(word)
-    const added = [...word].filter(sign => !former.join('').includes(sign))
-    return added.length > 0 ? added.every(sign => text.includes(sign)) : text.includes(word)
+    let changed = word
+    while (changed.length > 1 && former.at(-1)?.endsWith(word.slice(changed.length - 1)))
+      changed = changed.slice(0, -1)
+    return text.includes(changed)
   }
-  const changed = wordsOf(name).filter(word => !former.includes(word))
-  return (changed.length > 0 ? changed : wordsOf(name)).every(isWritten)
+  const added = wordsOf(name).filter(word => !former.includes(word))
+  return (added.length > 0 ? added : wordsOf(name)).every(isWritten)
 }
 
 /** Only values count, word for word: "at" would else be found in every "setAttribute". */
