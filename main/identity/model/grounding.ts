@@ -77,8 +77,7 @@ export function opMatchesUserMessage(
   )
     return false
 
-  const statements = text.split(SENTENCE_END).filter(sentence => !ASKING.some(form => form.test(sentence)))
-  const stated = new Set(termsOf(statements.join('\n')))
+  const stated = new Set(termsOf(statementsOf(text)))
   if (termsIn(fields).some(term => stated.has(term))) return true
 
   const isWritten = (terms: string[]) => terms.every(term => written.has(term))
@@ -100,20 +99,25 @@ export function opMatchesUserMessage(
 }
 
 /** The user need not repeat the words that stay, nor the given name that follows in 林花子, who is 森花子. */
-function isNewNameWritten({ entity, name }: VaultOpOf<'renameEntity'>, text: string, store: VaultStore) {
+function isNewNameWritten({ entity, name }: VaultOpOf<'renameEntity'>, message: string, store: VaultStore) {
+  const text = REQUESTS.some(form => form.test(message)) ? message : statementsOf(message)
   const wordsOf = (value: string): string[] =>
     folded(value).match(/[一-鿿ぁ-ヿ々]+|[^\P{L}一-鿿ぁ-ヿ々]+/gu) ?? []
   const former = wordsOf(`${entity} ${resolveEntity(store, entity)?.name}`)
   const isWritten = (word: string) => {
     if (!CJK.test(word)) return wordsOf(text).includes(word)
-    let changed = word
-    while (changed.length > 1 && former.at(-1)?.endsWith(word.slice(changed.length - 1)))
-      changed = changed.slice(0, -1)
-    return text.includes(changed)
+    const isGivenNameKept = /^[一-鿿々]{3,}$/.test(word) && former.at(-1)?.endsWith(word.slice(-2))
+    return text.includes(isGivenNameKept ? word.slice(0, -2) : word)
   }
   const added = wordsOf(name).filter(word => !former.includes(word))
-  return (added.length > 0 ? added : wordsOf(name)).every(isWritten)
+  return added.length > 0 && added.every(isWritten)
 }
+
+const statementsOf = (text: string) =>
+  text
+    .split(SENTENCE_END)
+    .filter(sentence => !ASKING.some(form => form.test(sentence)))
+    .join('\n')
 
 /** Only values count, word for word: "at" would else be found in every "setAttribute". */
 function termsIn(value: unknown): string[] {
