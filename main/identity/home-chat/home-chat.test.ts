@@ -154,7 +154,7 @@ describe('answers without the memory database', () => {
     ['Show me the planned meetings.', 'Ben Holt', 'Ben Plan', false],
     ['小川花子さんではなく大川です', '小川花子', '大川花子', true],
     ['村上さんは何と言いましたか', '中田 一郎', '中村 一郎', false],
-    ['Can you correct Price to Pryce?', 'Tom Price', 'Tom Pryce', true],
+    ['Could you rename Price to Pryce?', 'Tom Price', 'Tom Pryce', true],
     ['What did Price say?', 'Tom Price', 'Tom Pryce', false],
     // a name that only a transcript has, and a contact that there isn't
     ['Ben called me today.', 'Ben Holt', 'Ben Said', false],

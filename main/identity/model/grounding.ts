@@ -22,8 +22,8 @@ const ASKING = [
 ]
 
 const REQUESTS = [
-  /(?:\b(?:can|could|would|will)\s+(?:you|we|i)\s+(?:\w+\s+){0,2}?|\bplease\s+|^\s*)(?:add|change|correct|enter|fix|keep|log|make|mark|note|put|record|register|remember|save|set|store|update|write)\b/,
-  /(?:記録|登録|更新|変更|変え|にして|保存|追加|修正|訂正|メモ|覚えて|残して|書い)[^。?]*(?:もらえ|くれ|いただ|頂|くださ|下さ|お願い|ほしい|欲しい|でき|おけ)/,
+  /(?:\b(?:can|could|would|will)\s+(?:you|we|i)\s+(?:\w+\s+){0,2}?|\bplease\s+|^\s*)(?:add|change|correct|enter|fix|keep|log|make|mark|note|put|record|register|remember|rename|save|set|store|update|write)\b/,
+  /(?:記録|登録|更新|変更|変え|にして|保存|追加|修正|訂正|直し|メモ|覚えて|残して|書い)[^。?]*(?:もらえ|くれ|いただ|頂|くださ|下さ|お願い|ほしい|欲しい|でき|おけ)/,
 ]
 
 /** Fields that refer to a contact, who may have more names than the user wrote. */
