@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { WebSocket } from 'ws'
 import type { Browser, BrowserPage, PageBounds, PageEvents } from './browser/browser.ts'
 import type { Messages, PageConnection } from './messages.ts'
@@ -252,6 +253,9 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   /** A page stands still while the browser asks whether it may close, and so does what it records. */
   async #refuseQuestion(): Promise<void> {
     const page = await this.#page
+    // the browser brings a minimised window back for its question; answered before that, it would stay dark
+    const isMinimized = async () => (await this.#browserWindow()).bounds.windowState === 'minimized'
+    for (let i = 0; i < 20 && (await isMinimized().catch(() => false)); i++) await sleep(50)
     await page?.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
     // or the page couldn't close the window itself later
     await page?.send('Page.resetNavigationHistory').catch(() => {})
