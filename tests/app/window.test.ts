@@ -93,22 +93,44 @@ test('real key presses neither reload nor close the page, also after the keys th
   expect(windows()).toHaveLength(1)
 })
 
+/** Of the whole screen, as the user sees it: a page doesn't know when the browser darkens it. */
+const brightness = () =>
+  app.page.evaluate(async () => {
+    const sources = await pellwyn.screen.listSources()
+    const picture = new Image()
+    picture.src = (sources.success && sources.data?.screens[0]?.thumbnailDataUrl) || ''
+    await picture.decode()
+    const { width, height } = picture
+    const canvas = new OffscreenCanvas(width, height).getContext('2d')!
+    canvas.drawImage(picture, 0, 0)
+    return canvas
+      .getImageData(0, 0, width, height)
+      .data.reduce((sum, value, i) => sum + (i % 4 < 3 ? value : 0), 0)
+  })
+
 test('closing the window ends the application, but no recording', async () => {
   const close = () => onScreen('wmctrl', '-c', 'Tavrine')
   await signUp(app.page, 'ada@example.com')
   await app.page.getByRole('main').getByRole('button', { name: 'New meeting' }).click()
   await app.page.getByRole('button', { name: 'Pause' }).waitFor()
+  const before = await brightness()
   // the test's driver would answer the browser's question, too
   await app.browser.close()
   for (let i = 0; i < 5; i++) {
     close()
     await sleep(300)
   }
+  onScreen('xdotool', 'search', '--onlyvisible', '--name', '^Tavrine$', 'windowminimize')
+  await sleep(500)
+  close()
+  await sleep(1000)
   await app.reconnect()
+  expect(await brightness()).toBeGreaterThan(before * 0.8)
   await app.page.getByText('A meeting is being recorded. Press Stop, then close the window.').waitFor()
 
   const ended = once(app.process, 'exit')
   await app.page.getByRole('button', { name: 'Stop' }).click()
+  await app.browser.close()
   close()
   expect(await ended).toEqual([0, null])
   const [meeting = ''] = readdirSync(join(app.profile, 'Documents', 'Tavrine'))
