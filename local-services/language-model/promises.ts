@@ -10,14 +10,16 @@ import { isQuestion, withoutEnd } from './spoken-lines.ts'
 /** What somebody promises to do: an errand, or anything that has a time. A Japanese promise is the whole sentence. */
 export function promised(sentence: string): string[] {
   if (PROMISE_JA.test(sentence)) return [withoutEnd(sentence)]
-  return deeds(sentence, I_WILL).filter(deed => ERRANDS.test(deed) || TIMES.test(deed))
+  return deeds(sentence, I_WILL).filter(deed => isErrand(deed) || TIMES.test(deed))
 }
 
 /** What somebody is asked to do: errands only, since much else is asked for and done within a talk. */
 export function requested(sentence: string): string[] {
   if (REQUEST_JA.test(sentence)) return [withoutEnd(sentence)]
-  return deeds(sentence, COULD_YOU).filter(deed => ERRANDS.test(deed))
+  return deeds(sentence, COULD_YOU).filter(isErrand)
 }
+
+const isErrand = (deed: string) => ERRANDS.test(deed) && (!TALK.test(deed) || TIMES.test(deed))
 
 export function isDecision(sentence: string): boolean {
   if (isQuestion(sentence)) return false
@@ -46,21 +48,26 @@ const TIMES = containing(
   'every, every single, last',
 )
 
-/** Part of the talk itself, or nothing that anybody waits for. This beats both lists above. */
-const NO_TASKS = startingWith(`
-  start, begin, kick off, hand over to, hand you over/back, move on, pick up on/where, bring in/up, bring … up, bring you in, bring … to a close
-  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us, sort of
-  ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
-  call it/that/out/for, call the meeting/vote/question/next/roll, update the house/team/group/committee/board on how/where/what/the, share my/your/the screen, let me know if you
-  let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for/there, arrive, stay, fly
-  see, meet, join, miss, make it, have to, need, know, think, try, wait, quickly, not, never, usually, probably
+/** Like an errand, but part of the talk itself: none, unless it has a time. */
+const TALK = startingWith(`
+  ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … to take/walk/run us/you, ask … question
+  call it/that/out/for, call the/this meeting/vote/question/next/roll, check that/if you, pick up on, bring in/up, bring … up, bring you in
+  update the house/team/group/committee/board on how/where/what/the, share my/your/the screen, share … now, let me know if you, sort of
 `)
 
-/** Before "I'll", "could you" and the like, with "$" right before it: others say it, it is in doubt, a habit, or hangs on something. */
+/** Nothing that anybody waits for. This beats all lists above. */
+const NO_TASKS = startingWith(`
+  start, begin, kick off, hand over to, hand you over/back, move on, pick up where, bring … to a close
+  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us(?: \\S+){0,2} through
+  let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for/there, arrive, stay, fly
+  see, meet, join, miss, make it, have to, need, know, think, bet, believe, forget, try, wait, quickly, not, never, usually, probably
+`)
+
+/** Before "I'll", "could you" and the like, with "$" right before it: others say it, it is in doubt, or a habit. */
 const NOT_MEANT = containing(
   `said, say, says, saying, tells/telling …, always tell, goes,?$, told (?:me|us),?$, was/were like,?$
   maybe/perhaps/normally/usually/guess/hope/doubt/thought/whether$, you think$, no way$, not/\\S+n’t \\w+$
-  how/what/when/where/which/who/why$, how/what/which \\w+$, ^(?:and |but |so )?if I/it/he/she/we/they/the/my`,
+  how/what/when/where/which/who/why$, how/what/which \\w+$`,
   'as I, as I was, like I',
 )
 

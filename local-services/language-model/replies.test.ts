@@ -104,7 +104,12 @@ test.each([
   ["I'll kick off with this week's numbers.", null],
   ["Do you think I'll make it by Friday?", null],
   ["If you send me the bill, I'll pay it.", 'promise'],
-  ["If I get the job, I'll send you a card.", null],
+  ["If I get the job, I'll send you a card.", 'promise'],
+  ["I'll ask another plumber on Monday.", 'promise'],
+  ["I'll take you to the airport on Friday.", 'promise'],
+  ["I'll ask Howard to take us through the budget.", null],
+  ["I'll share the agenda now.", null],
+  ["I'll believe that on Sunday.", null],
   ["As I said, I'll send you the contract tomorrow.", 'promise'],
   ["He said it's too dear, so I'll book the other one tomorrow.", 'promise'],
   ["He goes, I'll call you on Friday.", null],
@@ -114,6 +119,7 @@ test.each([
   ['Ben, could you send me the old script?', 'request'],
   ['Could you ask Mike about the van?', 'request'],
   ['Could you ask a question?', null],
+  ['Could you ask the plumber to come back on Tuesday?', 'request'],
   ['What would you call that colour?', null],
   ['Could you check that you are not muted?', null],
   ['Which of them would you prefer?', null],
@@ -145,8 +151,15 @@ test('each promise of a sentence is kept, with its own time', () => {
   ])
 })
 
-test('what somebody else prefers is a fact about them', () => {
+test('what somebody else prefers is a fact about them, and a note is about its contact', () => {
   expect(remembered('And Olivia Hart prefers video calls.')).toMatchObject([{ subject: 'Olivia Hart' }])
+  const user = `THE NOTE IS ABOUT: Dana. Pronouns like he refer to this person.
+NOTE (line u1):
+<data kind="note" id="u1">
+u1 Their CFO prefers short decks
+</data>
+Extract now.`
+  expect(JSON.parse(reply({ user })).items).toMatchObject([{ subject: 'Dana' }])
   expect(remembered('I really prefer video calls.')).toMatchObject([{ subject: 'Ana' }])
 })
 
@@ -183,10 +196,13 @@ ${[2, 3, 4, 5, 6, 7].map(n => `[I${n}] Ada: Ada will check page ${n} [commitment
   expect(answer('What did Ben promise?', '- Ben Ito: met')).toEqual(['- Ben Ito will call the printer'])
   expect(answer('What did Ada Lima promise?', '- Ada Lima; met')).toEqual(['- Ada Lima will sign the lease'])
   expect(answer('Which promises are overdue?')).toHaveLength(8)
+  expect(answer('What do I need to do about page 5?')).toContain('- Ada will check page 5')
+  expect(answer('Which promises have I kept?')).toEqual(['- Ada will send the plan'])
+  expect(answer('Which tasks must be finished?')).toHaveLength(8)
 })
 
 test('the contacts learn where somebody works from what the Chat page offers as an example', () => {
-  const user = 'Maya Torres runs operations at Fernhill, a new client.'
+  const user = 'Maya Torres runs operations at Fernhill, she started in May.'
   expect(reply({ system: 'You are Tavrine Home', user })).toContain(
     '{"op":"setAttribute","entity":"Maya Torres","key":"org","value":"Fernhill"}',
   )

@@ -132,7 +132,7 @@ function plainStatement({ text, speaker, about }: Sentence): Entry[] {
     ? 'decision'
     : (PLAIN_KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? (about ? 'fact' : null))
   if (!kind || isQuestion(text)) return []
-  const named = PREFERS.exec(text)?.[1]?.replace(NO_NAME, '')
+  const named = !about && PREFERS.exec(text)?.[1]?.replace(NO_NAME, '')
   const subject = named || (about && !/^(?:I|We)\b/.test(text) ? about : speaker)
   return [{ list: 'items', fields: { kind, subject, predicate: kind, statement: withoutEnd(text) } }]
 }

@@ -5,7 +5,11 @@ import { bestMatches, type Quote, quotesIn } from './best-quotes.ts'
 import { statedOps } from './contacts.ts'
 
 const MOST_ITEMS = 5
-const OWN_PROMISES = /\b(?:to-?dos?|(?:have|need|got) to do(?! with)|tasks?|promise[ds]?|owe|overdue)\b/i
+const OWN_PROMISES =
+  /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue|what have (?:I|we) (?:kept|finished|completed))\b/i
+/** Not "must be finished" or "until the roof is finished". */
+const KEPT =
+  /(?<!\b(?:not|never|be|must|should|need|have to|when|once|after|before|until)\b.*|n['’]t\b.*)\b(?:kept|finished|completed)\b/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -17,8 +21,9 @@ export const homeAnswer: ReplyForm = {
     if (ops.length > 0)
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
     const asksPromises = OWN_PROMISES.test(user)
+    const wanted = KEPT.test(user) ? 'done' : undefined
     const remembered = rememberedItems(system)
-    const known = remembered.filter(({ isOver, isDone }) => !isOver && !(asksPromises && isDone))
+    const known = remembered.filter(({ isOver, end }) => !isOver && !(asksPromises && end !== wanted))
     const fitting = bestMatches(known, user, MOST_ITEMS)
     const over = new Set(remembered.filter(({ isOver }) => isOver).map(({ text }) => text))
     // nobody answers a question with one, or with what the user has corrected
@@ -34,7 +39,9 @@ export const homeAnswer: ReplyForm = {
         ? kind === 'commitment' && isAskedAbout(owner, user, system)
         : isGeneral && kind !== 'commitment',
     )
-    const all = asksPromises ? listed : listed.slice(0, MOST_ITEMS)
+    const all = asksPromises
+      ? [...new Set([...bestMatches(listed, user, listed.length), ...listed])]
+      : listed.slice(0, MOST_ITEMS)
     const items = all.length > 0 ? all : fitting
     const lines = [
       ...items.map(({ text, key }) => `- ${text}${key && ` [${key}]`}`),
@@ -69,7 +76,7 @@ const firstOfEach = (quotes: Quote[]): Quote[] =>
 /** What the memory brings for the question, with the passage in which it was said. */
 function rememberedItems(
   system: string,
-): Array<{ owner: string; text: string; kind: string; isOver: boolean; isDone: boolean; key: string }> {
+): Array<{ owner: string; text: string; kind: string; isOver: boolean; end?: string; key: string }> {
   const block = /^=== MEMORY ITEMS.*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
   const items = block.matchAll(
     /^\[I\d+\] ([^:]+): (.+?)(?: \([\d-]+\))? \[(\w*)([^\]]*)\](?: said in \[(S\d+)\])?/gm,
@@ -79,7 +86,7 @@ function rememberedItems(
     text,
     kind,
     isOver: /, (?:wrong according to the user|superseded)\b/.test(traits),
-    isDone: /, (?:done|cancelled)\b/.test(traits),
+    end: /, (done|cancelled)\b/.exec(traits)?.[1],
     key,
   }))
 }
