@@ -156,12 +156,24 @@ describe('answers without the memory database', () => {
     ['村上さんは何と言いましたか', '中田 一郎', '中村 一郎', false],
     ['Could you rename Price to Pryce?', 'Tom Price', 'Tom Pryce', true],
     ['What did Price say?', 'Tom Price', 'Tom Pryce', false],
+    ["It's McRae, with a capital R", 'Fay Mcrae', 'Fay McRae', true],
+    ['What did McRae say?', 'Fay Mcrae', 'Fay McRae', false],
+    ['Ben Holt is spelled Tom Price', 'Ben Holt', 'Tom Price', false],
     // a name that only a transcript has, and a contact that there isn't
     ['Ben called me today.', 'Ben Holt', 'Ben Said', false],
     ["It's Lunt, not Lund", 'Lund', 'Lunt', false],
   ])('a name is corrected when the user does so: "%s"', async (question, entity, name, isSaved) => {
     const { ask, replies, vault } = openChat()
-    const names = ['Tom Price', 'Pryce Miller', '斉藤 花子', '林 花子', '中田 一郎', '小川花子', 'Ben Holt']
+    const names = [
+      'Tom Price',
+      'Pryce Miller',
+      '斉藤 花子',
+      '林 花子',
+      '中田 一郎',
+      '小川花子',
+      'Ben Holt',
+      'Fay Mcrae',
+    ]
     await vault.applyEdit(names.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
     const op = { op: 'renameEntity', entity, name }
     replies.push(`Fine.${opsBlock(op)}`)

@@ -103,14 +103,17 @@ function isNewNameWritten({ entity, name }: VaultOpOf<'renameEntity'>, message: 
   const text = REQUESTS.some(form => form.test(message)) ? message : statementsOf(message)
   const wordsOf = (value: string): string[] =>
     folded(value).match(/[一-鿿ぁ-ヿ々]+|[^\P{L}一-鿿ぁ-ヿ々]+/gu) ?? []
-  const former = wordsOf(`${entity} ${resolveEntity(store, entity)?.name}`)
+  const known = resolveEntity(store, entity)?.name ?? ''
+  const former = wordsOf(`${entity} ${known}`)
   const isWritten = (word: string) => {
     if (!CJK.test(word)) return wordsOf(text).includes(word)
     const isGivenNameKept = /^[一-鿿々]{3,}$/.test(word) && former.at(-1)?.endsWith(word.slice(-2))
     return text.includes(isGivenNameKept ? word.slice(0, -2) : word)
   }
   const added = wordsOf(name).filter(word => !former.includes(word))
-  return added.length > 0 && added.every(isWritten)
+  // "It's McRae, with a capital R"
+  const isRespelled = known !== name && `${wordsOf(known)}` === `${wordsOf(name)}` && text.trim() !== ''
+  return added.length > 0 ? added.every(isWritten) : isRespelled
 }
 
 const statementsOf = (text: string) =>

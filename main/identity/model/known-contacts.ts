@@ -26,7 +26,7 @@ export const withNames = (ops: readonly VaultOp[], store: VaultStore) =>
 /**
  * Refers to contacts by id, since two may share a name. `about` is the one whose note it is. "Lea" is the only Lea among
  * the contacts and the reply's newcomers, and a company of that name is none of them. What tells of a name that may mean
- * several is `unclear`, and so is the correction of a name that nobody has.
+ * several is `unclear`, and so is the correction of a name that nobody has, or into one that somebody else has.
  */
 export function withKnownContacts(given: readonly VaultOp[], store: VaultStore, about?: VaultEntity) {
   const contacts = Object.values(store.entities).filter(({ archived }) => !archived)
@@ -70,7 +70,14 @@ export function withKnownContacts(given: readonly VaultOp[], store: VaultStore, 
     if (settled.op === 'renameEntity') {
       const id = resolveEntityId(store, settled.entity)
       if (id === SELF_ID) return { op: 'setProfile', profile: { name: settled.name } } as const
+      const renamed = store.entities[id ?? '']
+      const key = normalizeNameKey(settled.name)
+      const isNamesake = ({ id, kind, name, aliases }: VaultEntity) =>
+        id !== renamed?.id &&
+        kind === renamed?.kind &&
+        [name, ...aliases].some(known => normalizeNameKey(known) === key)
       if (!id) shared = settled.entity
+      else if (contacts.some(isNamesake)) shared = settled.name
     }
     if (!shared) return settled
     unclear.push({ op, name: shared })
