@@ -56,8 +56,9 @@ export function registerSummaryHandlers(handle: Handle, deps: SummaryRequestsDep
     },
     title: async meetingId => {
       beingTitled.add(meetingId)
+      const attempt = async () => retitle(meetingId, await load(meetingId))
       try {
-        return await retitle(meetingId, await load(meetingId))
+        return await attempt().catch(attempt)
       } finally {
         beingTitled.delete(meetingId)
       }

@@ -154,16 +154,18 @@ test('a summary survives a failed title; a failed summary tells why and changes 
 })
 
 test.each([
-  ['a slow title', 'title', 200, 2],
-  ['a slow summary', 'summary', 200, 2],
+  ['a slow title', 'title', undefined, 2],
+  ['a slow summary', 'summary', undefined, 2],
   ['a title that failed', 'summary', 500, 3],
+  ['a slow title that failed', 'title', 500, 3],
 ])(
   'after a recording the title is asked for once, and again only if it failed: %s',
   async (_, slow, titleStatus, count) => {
     const { generate, title } = start()
     const before = service.requests.length
-    await script({ for: slow, held: true })
-    if (titleStatus !== 200) await script({ for: 'title', status: titleStatus })
+    if (slow === 'summary') await script({ for: slow, held: true })
+    if (slow === 'title' || titleStatus)
+      await script({ for: 'title', status: titleStatus, held: slow === 'title' })
     const asked = { title: title('m1'), summary: generate('m1') }
     await (slow === 'title' ? asked.summary : asked.title.catch(() => {}))
     await fetch(`${base}/control/model-replies/release`, { method: 'POST' })
