@@ -33,9 +33,10 @@ export class TranscriptTranslator {
     const { utterances, metadata } = await library.withCorrectionLock(meetingId, () => this.#load(meetingId))
     const isMissing = lacksTranslation(utterances, language)
     if (!utterances.some(isMissing)) return utterances
-    const isOwnTranslation = (line: StoredLine) => spokenLanguage(line) === language
+    // a single mark is no proof: a German line that begins with "Okay" has the English one
+    const areOwnTranslations = utterances.every(line => spokenLanguage(line) === language)
     const items = utterances.flatMap((line, i) =>
-      isMissing(line) && !isOwnTranslation(line) ? { id: `${i}`, text: line.text } : [],
+      isMissing(line) && !areOwnTranslations ? { id: `${i}`, text: line.text } : [],
     )
     const received = new Map<string, string>()
     const speakerLabels = (metadata.speakers ?? []).map(({ label }) => label)
@@ -49,7 +50,7 @@ export class TranscriptTranslator {
       const now = await this.#load(meetingId)
       const lines = now.utterances.map(line => {
         if (!isMissing(line)) return line
-        const translation = isOwnTranslation(line) ? line.text.trim() : translations.get(keyOf(line))
+        const translation = areOwnTranslations ? line.text.trim() : translations.get(keyOf(line))
         return translation ? { ...line, translation } : line
       })
       await library.updateTranscript(

@@ -114,7 +114,7 @@ test('a line corrected during the translation stays corrected, without the trans
   ])
 })
 
-test('lines spoken in the language are their own translation, until another language is wanted', async () => {
+test('a meeting in the language is its own translation, until another language is wanted', async () => {
   const english = { text: 'Hello.', language: 'en-US' }
   const { translator, batches, translations } = transcriptTranslator([english, english])
   await translator.translate('m', 'en')
@@ -124,15 +124,15 @@ test('lines spoken in the language are their own translation, until another lang
 
   const mixed = transcriptTranslator([
     english,
-    { text: 'Hallo.', language: 'de' },
+    { text: 'Okay, bis morgen.', language: 'en' },
     { text: 'はい', language: 'en' },
   ])
   await mixed.translator.translate('m', 'en')
-  expect([mixed.batches, mixed.translations()]).toEqual([[2], ['Hello.', 'HALLO.', 'はい']])
+  expect([mixed.batches, mixed.translations()]).toEqual([[3], ['HELLO.', 'OKAY, BIS MORGEN.', 'はい']])
   await mixed.translator.translate('m', 'en')
   expect(mixed.batches).toHaveLength(1)
 
   const unmarked = transcriptTranslator([{ text: 'はい' }, { text: 'Hello.' }])
   await unmarked.translator.translate('m', 'ja')
-  expect([unmarked.batches, unmarked.translations()]).toEqual([[1], ['はい', 'HELLO.']])
+  expect([unmarked.batches, unmarked.translations()]).toEqual([[2], ['はい', 'HELLO.']])
 })
