@@ -20,7 +20,7 @@ export function CommitmentList({ items }: { items: readonly MemoryItem[] }) {
         <li key={item.id} className={layout.row}>
           <span className={styles.dot} data-state={item.commitmentState ?? 'open'} />
           <CommitmentLine text={item.statement} commitment={item}>
-            <span>{promiseText(item, t)}</span>
+            {item.kind === 'commitment' && <span>{promiseText(item, t)}</span>}
             <EvidenceLink evidence={item.evidence.find(each => each.meetingId)} />
             <OriginBadge origin={item.origin} />
           </CommitmentLine>
