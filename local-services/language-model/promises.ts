@@ -50,7 +50,7 @@ const TIMES = containing(
 
 /** Like an errand, but part of the talk itself: none, unless it has a time. */
 const TALK = startingWith(`
-  ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … to take/walk/run us/you, ask … question
+  ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … to take/talk/walk/run you/us(?: all)? through, ask … question
   call it/that/out/for, call the/this meeting/vote/question/next/roll, check that/if you, pick up on, bring in/up, bring … up, bring you in
   update the house/team/group/committee/board on how/where/what/the, share my/your/the screen, share … now, let me know if you, sort of
 `)
@@ -58,7 +58,7 @@ const TALK = startingWith(`
 /** Nothing that anybody waits for. This beats all lists above. */
 const NO_TASKS = startingWith(`
   start, begin, kick off, hand over to, hand you over/back, move on, pick up where, bring … to a close
-  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us(?: \\S+){0,2} through
+  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us(?: all)? through
   let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for/there, arrive, stay, fly
   see, meet, join, miss, make it, have to, need, know, think, bet, believe, forget, try, wait, quickly, not, never, usually, probably
 `)

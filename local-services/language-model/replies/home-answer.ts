@@ -39,10 +39,8 @@ export const homeAnswer: ReplyForm = {
         ? kind === 'commitment' && isAskedAbout(owner, user, system)
         : isGeneral && kind !== 'commitment',
     )
-    const all = asksPromises
-      ? [...new Set([...bestMatches(listed, user, listed.length), ...listed])]
-      : listed.slice(0, MOST_ITEMS)
-    const items = all.length > 0 ? all : fitting
+    const all = [...new Set([...bestMatches(listed, user, listed.length), ...listed])]
+    const items = all.length > 0 ? all.slice(0, asksPromises ? all.length : MOST_ITEMS) : fitting
     const lines = [
       ...items.map(({ text, key }) => `- ${text}${key && ` [${key}]`}`),
       ...(isGeneral && items.length === 0 ? firstOfEach(quotes).slice(0, MOST_ITEMS) : best).map(
