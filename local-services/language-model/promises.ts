@@ -22,7 +22,7 @@ export function requested(sentence: string): string[] {
 const isErrand = (deed: string) => ERRANDS.test(deed) && (!TALK.test(deed) || TIMES.test(deed))
 
 export function isDecision(sentence: string): boolean {
-  if (isQuestion(sentence)) return false
+  if (isQuestion(sentence) || OPEN_YET.test(sentence)) return false
   const isReported = announced(sentence, WE_DECIDED).length > 0 && !OLD_NEWS.test(sentence)
   return isReported || announced(sentence, LETS).length > 0 || DECISION_JA.test(sentence)
 }
@@ -50,17 +50,18 @@ const TIMES = containing(
 
 /** Like an errand, but part of the talk itself: none, unless it has a time. */
 const TALK = startingWith(`
-  ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … to take/talk/walk/run you/us(?: all)? through, ask … question
-  call it/that/out/for, call the/this meeting/vote/question/next/roll, check that/if you, pick up on, bring in/up, bring … up, bring you in
-  update the house/team/group/committee/board on how/where/what/the, share my/your/the screen, share … now, let me know if you, sort of
+  ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
+  ask … to take/talk/walk/run you/us(?:.*) through, call that/out/for, call the/this vote/question/next/roll, bring in/up, bring … up, bring you in
+  update the house/team/group/committee/board on the, pick up on, share my/your/the screen, share … now
 `)
 
 /** Nothing that anybody waits for. This beats all lists above. */
 const NO_TASKS = startingWith(`
-  start, begin, kick off, hand over to, hand you over/back, move on, pick up where, bring … to a close
-  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us(?: all)? through
+  start, begin, kick off, hand over to, hand you over/back, move on, pick up where, bring … to a close, call it, call the/this meeting
+  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us(?:.*) through, sort of
   let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for/there, arrive, stay, fly
   see, meet, join, miss, make it, have to, need, know, think, bet, believe, forget, try, wait, quickly, not, never, usually, probably
+  update the house/team/group/committee/board on how/where/what, let me know if you
 `)
 
 /** Before "I'll", "could you" and the like, with "$" right before it: others say it, it is in doubt, or a habit. */
@@ -79,6 +80,7 @@ const LETS = /\b(?:(?:we['’]ll|let['’]s) go with|it['’]s (?:decided|settle
 /** Not "the date we agreed on". */
 const WE_DECIDED =
   /(?<=^|[,;:.] |\b(?:then|okay|I think) )we(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:to|not|on|that(?! ['’]s)|we) /i
+const OPEN_YET = /^(?:and |but |so )?if (?:I|it|he|she|we|they|the|my)\b/i
 /** It was decided before this talk. */
 const OLD_NEWS = /\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\b/i
 

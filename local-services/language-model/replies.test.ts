@@ -86,6 +86,7 @@ const remembered = (said: string) =>
 test.each([
   ['So we have agreed to move the launch to April.', 'decision'],
   ["Okay, let's go with the second offer.", 'decision'],
+  ["If the price is right, we'll go with Norvale.", null],
   ['So have we decided to move the launch to April then?', null],
   ['This is what we decided to do last year.', null],
   ["I don't think we decided on a date.", null],
@@ -198,7 +199,7 @@ ${[2, 3, 4, 5, 6, 7].map(n => `[I${n}] Ada: Ada will check page ${n} [commitment
   expect(answer('Which promises are overdue?')).toHaveLength(8)
   expect(answer('What do I need to do about page 5?')).toContain('- Ada will check page 5')
   expect(answer('Which promises have I kept?')).toEqual(['- Ada will send the plan'])
-  expect(answer('Which tasks must be finished?')).toHaveLength(8)
+  expect(answer('Have I finished all my tasks?')).toEqual(own)
 })
 
 test('the contacts learn where somebody works from what the Chat page offers as an example', () => {

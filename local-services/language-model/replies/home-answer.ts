@@ -7,9 +7,8 @@ import { statedOps } from './contacts.ts'
 const MOST_ITEMS = 5
 const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue|what have (?:I|we) (?:kept|finished|completed))\b/i
-/** Not "must be finished" or "until the roof is finished". */
 const KEPT =
-  /(?<!\b(?:not|never|be|must|should|need|have to|when|once|after|before|until)\b.*|n['’]t\b.*)\b(?:kept|finished|completed)\b/i
+  /\b(?:what|which)\b.* (?:have|has) (?:(?!(?:not|never|to) )\S+ ){1,2}(?:kept|finished|completed)\b/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -23,7 +22,8 @@ export const homeAnswer: ReplyForm = {
     const asksPromises = OWN_PROMISES.test(user)
     const wanted = KEPT.test(user) ? 'done' : undefined
     const remembered = rememberedItems(system)
-    const known = remembered.filter(({ isOver, end }) => !isOver && !(asksPromises && end !== wanted))
+    const asksDeeds = asksPromises || /\bto do about\b/i.test(user)
+    const known = remembered.filter(({ isOver, end }) => !isOver && !(asksDeeds && end !== wanted))
     const fitting = bestMatches(known, user, MOST_ITEMS)
     const over = new Set(remembered.filter(({ isOver }) => isOver).map(({ text }) => text))
     // nobody answers a question with one, or with what the user has corrected
