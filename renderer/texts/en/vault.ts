@@ -56,7 +56,8 @@ export const vault = {
 
   savedToVault: 'Saved to contacts: {summary}',
   savedToVaultMore: 'Saved to contacts: {summary} (+{n} more)',
-  notSaved: 'Not saved, because your message didn’t clearly say so: {summary}',
+  notSaved:
+    'Not saved, because your message didn’t clearly say so or another contact has the name: {summary}',
   noAnswer: '(no answer)',
   noteCitation: 'Note: {title}',
 
