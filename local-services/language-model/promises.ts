@@ -22,9 +22,9 @@ export function requested(sentence: string): string[] {
 const isErrand = (deed: string) => ERRANDS.test(deed) && (!TALK.test(deed) || TIMES.test(deed))
 
 export function isDecision(sentence: string): boolean {
-  if (isQuestion(sentence) || OPEN_YET.test(sentence)) return false
-  const isReported = announced(sentence, WE_DECIDED).length > 0 && !OLD_NEWS.test(sentence)
-  return isReported || announced(sentence, LETS).length > 0 || DECISION_JA.test(sentence)
+  if (isQuestion(sentence)) return false
+  const isReported = announced(sentence, WE_DECIDED, UNDECIDED).length > 0 && !OLD_NEWS.test(sentence)
+  return isReported || announced(sentence, LETS, UNDECIDED).length > 0 || DECISION_JA.test(sentence)
 }
 
 // The lists hold regular expressions in which "him/her" stands for either and "…" for one to four words.
@@ -51,14 +51,14 @@ const TIMES = containing(
 /** Like an errand, but part of the talk itself: none, unless it has a time. */
 const TALK = startingWith(`
   ask you/me/us/that/this/it/a/another/again/everyone, ask … to speak/present/come, ask … question, check that/if you
-  ask … to take/talk/walk/run you/us(?:.*) through, call that/out/for, call the/this vote/question/next/roll, bring in/up, bring … up, bring you in
+  ask … to take/talk/walk/run you/us(?: \\S+){0,4} through, call that/out/for, call the/this vote/question/next/roll, bring in/up, bring … up, bring you in
   update the house/team/group/committee/board on the, pick up on, share my/your/the screen, share … now
 `)
 
 /** Nothing that anybody waits for. This beats all lists above. */
 const NO_TASKS = startingWith(`
   start, begin, kick off, hand over to, hand you over/back, move on, pick up where, bring … to a close, call it, call the/this meeting
-  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us(?:.*) through, sort of
+  explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us(?: \\S+){0,4} through, sort of
   let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for/there, arrive, stay, fly
   see, meet, join, miss, make it, have to, need, know, think, bet, believe, forget, try, wait, quickly, not, never, usually, probably
   update the house/team/group/committee/board on how/where/what, let me know if you
@@ -72,6 +72,12 @@ const NOT_MEANT = containing(
   'as I, as I was, like I',
 )
 
+/** Nor is decided what hangs on something. */
+const UNDECIDED = new RegExp(
+  `${NOT_MEANT.source}|^(?:and |but |so )?if (?:I|it|he|she|we|they|the|my)(?! ?['’]s\\b|[\\w-])`,
+  'i',
+)
+
 /** "I'm going to Spain" and "to the dentist" tell where, not what. */
 const I_WILL =
   /\b(?:[Ii](?:['’]ll| will| shall|(?:['’]m| am) (?:gonna|going to(?! (?:the|an?|my)\b| [A-Z])))|[Ww]hat I['’]ll do is)(?: also| then)? /
@@ -80,7 +86,6 @@ const LETS = /\b(?:(?:we['’]ll|let['’]s) go with|it['’]s (?:decided|settle
 /** Not "the date we agreed on". */
 const WE_DECIDED =
   /(?<=^|[,;:.] |\b(?:then|okay|I think) )we(?:['’]ve| have)?(?: all| also)? (?:decided|agreed) (?:to|not|on|that(?! ['’]s)|we) /i
-const OPEN_YET = /^(?:and |but |so )?if (?:I|it|he|she|we|they|the|my)\b/i
 /** It was decided before this talk. */
 const OLD_NEWS = /\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\b/i
 
@@ -100,11 +105,11 @@ const NEXT = new RegExp(
 const REMARK = new RegExp(`, (?:then|${SOMEBODY}[^,]*)$`, 'i')
 
 /** What follows the opening in each piece of a sentence, if the speaker means it. */
-function announced(sentence: string, opening: RegExp): string[] {
+function announced(sentence: string, opening: RegExp, notMeant = NOT_MEANT): string[] {
   const own = sentence.replace(/["“][^"“”]*["”]?/g, quoted => (opening.test(quoted) ? '' : quoted))
   return own.split(NEXT).flatMap(piece => {
     const [before = '', ...found] = piece.split(opening)
-    return found.filter((_, i) => !NOT_MEANT.test((found[i - 1] ?? before).trimEnd()))
+    return found.filter((_, i) => !notMeant.test((found[i - 1] ?? before).trimEnd()))
   })
 }
 

@@ -87,6 +87,7 @@ test.each([
   ['So we have agreed to move the launch to April.', 'decision'],
   ["Okay, let's go with the second offer.", 'decision'],
   ["If the price is right, we'll go with Norvale.", null],
+  ['If it rains the hall is too small, so we decided to rent a tent.', 'decision'],
   ['So have we decided to move the launch to April then?', null],
   ['This is what we decided to do last year.', null],
   ["I don't think we decided on a date.", null],
@@ -200,6 +201,7 @@ ${[2, 3, 4, 5, 6, 7].map(n => `[I${n}] Ada: Ada will check page ${n} [commitment
   expect(answer('What do I need to do about page 5?')).toContain('- Ada will check page 5')
   expect(answer('Which promises have I kept?')).toEqual(['- Ada will send the plan'])
   expect(answer('Have I finished all my tasks?')).toEqual(own)
+  expect(answer('Which tasks must be finished?')).toHaveLength(8)
 })
 
 test('the contacts learn where somebody works from what the Chat page offers as an example', () => {

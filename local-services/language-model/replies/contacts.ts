@@ -6,7 +6,7 @@ const NAME = String.raw`\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*){0,2}`
 /** Makes a question of what stands before it. */
 const TAG = String.raw`, (?:(?:or )?(?:is|was|are|do|does|did)(?:n['’]t)? (?:he|she|they|it|that)(?: \w+)?|right|correct|yes|no)`
 const EMPLOYMENT = new RegExp(
-  String.raw`^(?!.*${TAG}[.!]?$)(${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |.* of ))(?:the |an? )?([\p{L} ]{2,40}?) (?:at|of)|works (?:at|for)) (${NAME})(?:, [^?]+)?[.!]?$`,
+  String.raw`^(?!.*${TAG}[.!]?$)(${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?([\p{L} ]{2,40}?) (?:at|of)|works (?:at|for)) (${NAME})(?:, [^?]+)?[.!]?$`,
   'u',
 )
 

@@ -6,9 +6,10 @@ import { statedOps } from './contacts.ts'
 
 const MOST_ITEMS = 5
 const OWN_PROMISES =
-  /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue|what have (?:I|we) (?:kept|finished|completed))\b/i
+  /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue|what have (?:I|we) (?:\S+ )?(?:kept|finished|completed))\b/i
+/** Asks what is done, unlike "Are all finished?" and "What must be finished?" */
 const KEPT =
-  /\b(?:what|which)\b.* (?:have|has) (?:(?!(?:not|never|to) )\S+ ){1,2}(?:kept|finished|completed)\b/i
+  /^(?!(?:have|has|did|do|are|is|were|was)\b).*(?<!(?:\b(?:not|never|nobody|be|must|should|need|about|to(?!-)|when|once|after|before|until)\b|n['’]t\b).*)\b(?:kept|finished|completed|did \S+ (?:keep|finish|complete))\b/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -22,7 +23,7 @@ export const homeAnswer: ReplyForm = {
     const asksPromises = OWN_PROMISES.test(user)
     const wanted = KEPT.test(user) ? 'done' : undefined
     const remembered = rememberedItems(system)
-    const asksDeeds = asksPromises || /\bto do about\b/i.test(user)
+    const asksDeeds = asksPromises || /\b(?:have|need|got) to do about\b/i.test(user)
     const known = remembered.filter(({ isOver, end }) => !isOver && !(asksDeeds && end !== wanted))
     const fitting = bestMatches(known, user, MOST_ITEMS)
     const over = new Set(remembered.filter(({ isOver }) => isOver).map(({ text }) => text))

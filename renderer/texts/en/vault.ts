@@ -56,8 +56,7 @@ export const vault = {
 
   savedToVault: 'Saved to contacts: {summary}',
   savedToVaultMore: 'Saved to contacts: {summary} (+{n} more)',
-  notSaved:
-    'Not saved, because your message didn’t clearly say so or another contact has the name: {summary}',
+  notSaved: 'Not saved, as it’s unclear or the name is taken: {summary}',
   noAnswer: '(no answer)',
   noteCitation: 'Note: {title}',
 

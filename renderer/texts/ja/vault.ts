@@ -58,8 +58,7 @@ export const vault: typeof English = {
 
   savedToVault: '連絡先に保存：{summary}',
   savedToVaultMore: '連絡先に保存：{summary}（他{n}件）',
-  notSaved:
-    'メッセージからはっきり読み取れないか、同じ名前の連絡先がほかにあるため、保存しませんでした：{summary}',
+  notSaved: 'はっきりしないか、名前が重複するため、保存しませんでした：{summary}',
   noAnswer: '（回答なし）',
   noteCitation: 'メモ: {title}',
 
