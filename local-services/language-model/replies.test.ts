@@ -201,7 +201,8 @@ ${[2, 3, 4, 5, 6, 7].map(n => `[I${n}] Ada: Ada will check page ${n} [commitment
   expect(answer('What do I need to do about page 5?')).toContain('- Ada will check page 5')
   expect(answer('Which promises have I kept?')).toEqual(['- Ada will send the plan'])
   expect(answer('Have I finished all my tasks?')).toEqual(own)
-  expect(answer('Which tasks must be finished?')).toHaveLength(8)
+  expect(answer('Which tasks should have been finished by now?')).toHaveLength(8)
+  expect(answer("I've finished the plan. What do I have to do?")).toEqual(own)
 })
 
 test('the contacts learn where somebody works from what the Chat page offers as an example', () => {

@@ -7,9 +7,9 @@ import { statedOps } from './contacts.ts'
 const MOST_ITEMS = 5
 const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue|what have (?:I|we) (?:\S+ )?(?:kept|finished|completed))\b/i
-/** Asks what is done, unlike "Are all finished?" and "What must be finished?" */
+/** Not "Which tasks should have been finished?", which asks for open ones. */
 const KEPT =
-  /^(?!(?:have|has|did|do|are|is|were|was)\b).*(?<!(?:\b(?:not|never|nobody|be|must|should|need|about|to(?!-)|when|once|after|before|until)\b|n['’]t\b).*)\b(?:kept|finished|completed|did \S+ (?:keep|finish|complete))\b/i
+  /^(?:what|which)\b(?: (?!(?:are|is|do|did|should|must|need|ought)\b)\S+)* (?:are|(?:have|has)(?: (?!(?:not|never|no|nobody|to)\b)\S+){1,3}) (?:kept|finished|completed)\b/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
