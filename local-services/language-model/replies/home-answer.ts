@@ -6,10 +6,10 @@ import { statedOps } from './contacts.ts'
 
 const MOST_ITEMS = 5
 const OWN_PROMISES =
-  /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue|what have (?:I|we) (?:\S+ )?(?:kept|finished|completed))\b/i
-/** Not "Which tasks should have been finished?", which asks for open ones. */
-const KEPT =
-  /^(?:what|which)\b(?: (?!(?:are|is|do|did|should|must|need|ought)\b)\S+)* (?:are|(?:have|has)(?: (?!(?:not|never|no|nobody|to)\b)\S+){1,3}) (?:kept|finished|completed)\b/i
+  /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
+/** Whole questions only: "Which tasks have I finished, and what is left?" asks for open ones, too. */
+const KEPT_PROMISES =
+  /^(?:what|which)(?: (?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -20,8 +20,8 @@ export const homeAnswer: ReplyForm = {
     const ops = statedOps(user)
     if (ops.length > 0)
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
-    const asksPromises = OWN_PROMISES.test(user)
-    const wanted = KEPT.test(user) ? 'done' : undefined
+    const wanted = KEPT_PROMISES.test(user) ? 'done' : undefined
+    const asksPromises = wanted === 'done' || OWN_PROMISES.test(user)
     const remembered = rememberedItems(system)
     const asksDeeds = asksPromises || /\b(?:have|need|got) to do about\b/i.test(user)
     const known = remembered.filter(({ isOver, end }) => !isOver && !(asksDeeds && end !== wanted))
