@@ -49,7 +49,7 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
       {!isConnected && (
         <span className={styles.reconnecting} role="status">
           <Spinner size={14} />
-          {t('meeting.reconnecting')}
+          <span className={layout.oneLine}>{t('meeting.reconnecting')}</span>
         </span>
       )}
       {meetingId && <LiveAccessChip key={meetingId} meetingId={meetingId} />}

@@ -6,6 +6,7 @@ import { resultOf } from '../bridge/result.ts'
 import { Button } from '../kit/Button.tsx'
 import { Popover } from '../kit/Popover.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
+import { useSummaries } from '../store/summaries.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { FormatChoice, LanguageChoice, useMinutesLanguage } from './choices.tsx'
 import { ExportNotice } from './ExportNotice.tsx'
@@ -24,6 +25,7 @@ export function MinutesExportMenu({
   const [isExporting, setExporting] = useState(false)
   const [lang, setLang] = useMinutesLanguage()
   const [outcome, setOutcome] = useExportOutcome()
+  const isSummaryDue = useSummaries(summaries => summaries[meetingId]?.writing)
 
   async function exportAs(format: MinutesFormat): Promise<void> {
     setOpen(false)
@@ -69,7 +71,7 @@ export function MinutesExportMenu({
         <h2>{t('minutes.menuTitle')}</h2>
         <LanguageChoice value={lang} onChange={setLang} />
         <FormatChoice onPick={format => void exportAs(format)} />
-        <p className={styles.hint}>{t('minutes.buildingHint')}</p>
+        <p className={styles.hint}>{t(isSummaryDue ? 'review.generatingSummary' : 'minutes.buildingHint')}</p>
       </Popover>
       {outcome && <ExportNotice outcome={outcome} onClose={() => setOutcome(null)} />}
     </>

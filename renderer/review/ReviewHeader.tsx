@@ -76,8 +76,10 @@ export function ReviewHeader({ metadata, onBack }: ReviewHeaderProps) {
 /** Leaving the field saves, Escape doesn't. */
 function TitleField({ title, onEnd }: { title: string; onEnd: () => void }) {
   const t = useTranslate()
+  // the automatic title may arrive meanwhile
+  const [opened] = useState(title)
   const save = (field: HTMLInputElement) => {
-    void saveTitle(field.value)
+    if (field.value.trim() !== opened) void saveTitle(field.value)
     onEnd()
   }
   return (

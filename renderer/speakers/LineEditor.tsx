@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react'
 import type { MeetingSpeaker } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
+import { scrollIntoView } from '../kit/behaviour/active-option.ts'
 import { isComposing } from '../kit/behaviour/composing.ts'
 import { inputClass, selectClass } from '../kit/fields.ts'
 import layout from '../kit/layout.module.css'
@@ -69,6 +70,8 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the fields in it
     <div
+      // with its buttons, which the focus alone doesn't reach
+      ref={scrollIntoView}
       className={styles.editor}
       // a press beside the fields must not count as leaving
       tabIndex={-1}

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isGenericSpeakerLabel, storedLabel } from '../../common/speakers/speaker-labels.ts'
 import { Combobox } from '../kit/Combobox.tsx'
 import { classNames } from '../kit/class-names.ts'
@@ -38,8 +38,8 @@ export function SpeakerNameInput({
   const [input, setInput] = useState<HTMLInputElement | null>(null)
   /** Saves what was typed when the user leaves the field, until that is done or they come back. */
   const leave = useRef<() => void>(undefined)
-  // the press that leaves it may lead to another page at once
-  useEffect(() => () => leave.current?.(), [])
+  // the press that leaves it may lead to another page at once, which forgets the meeting
+  useLayoutEffect(() => () => leave.current?.(), [])
   useEffect(() => {
     input?.focus()
     input?.select()
@@ -87,8 +87,9 @@ export function SpeakerNameInput({
         onSelect={({ name }) => save(name)}
         onSubmit={save}
         onCancel={() => {
-          leave.current = undefined
           onCancel()
+          // that may have taken the focus from the field
+          leave.current = undefined
         }}
         onFocus={() => {
           leave.current = undefined

@@ -70,6 +70,8 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
 
   return (
     <Popover
+      // the question is larger than the field, and finds its own place
+      key={typeof step}
       ref={popover}
       open
       anchor={anchor}
@@ -79,6 +81,10 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
       onOpenAutoFocus={event => event.preventDefault()}
       onCloseAutoFocus={event => event.preventDefault()}
       onFocusOutside={event => event.preventDefault()}
+      onEscapeKeyDown={event => {
+        // the field ends itself, and forgets what was typed
+        if (step === 'name') event.preventDefault()
+      }}
       onPointerDownOutside={event => {
         event.preventDefault()
         // the field saves what was typed when it is left, and that closes

@@ -65,7 +65,7 @@ export function hubChangeText(summary: string, t: Translate): string {
 
 /** Who owes whom, when a commitment is between the user and its subject. */
 export function counterpartText({ subjectId, ownerId, counterpartyId }: MemoryItem): TextKey | null {
-  if (subjectId === SELF_ID) return null
+  if (subjectId === SELF_ID || subjectId.startsWith('ambiguous:')) return null
   if (ownerId === SELF_ID) return !counterpartyId || counterpartyId === subjectId ? 'memory.hub.youOwe' : null
   return ownerId === subjectId ? 'memory.hub.theyOwe' : null
 }

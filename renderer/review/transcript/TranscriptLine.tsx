@@ -117,13 +117,8 @@ type CorrectorProps = { line: StoredLine } & Pick<
 function Corrector({ line, ...editing }: CorrectorProps) {
   const speakers = useReview(review => review.meeting?.metadata.speakers)
   return (
-    <div ref={bringIntoView} className={styles.editor}>
+    <div className={styles.editor}>
       <LineEditor text={line.text} speakerId={line.speaker_id} speakers={speakers ?? []} {...editing} />
     </div>
   )
-}
-
-/** With its buttons, which the focus alone doesn't reach. */
-function bringIntoView(editor: HTMLElement | null): void {
-  editor?.scrollIntoView({ block: 'nearest' })
 }
