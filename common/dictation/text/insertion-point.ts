@@ -24,7 +24,7 @@ const SENTENCE_END = /[.!?。！？…]$/
 const CUT_FIELD_CHARS = 290
 
 export function midSentence(before: string | undefined, ownPaste = false): boolean {
-  return !ownPaste && /[\p{L}\p{N},;:、][ \t]*$/u.test(before ?? '')
+  return !ownPaste && /[\p{L}\p{N},;:、][ \t\u00a0]*$/u.test(before ?? '')
 }
 
 export function isFinishedPaste(text: string, spoken = ''): boolean {

@@ -11,7 +11,8 @@ export const setProfile: Operation<'setProfile'> = (store, op, context) => {
   store.profile = { ...store.profile, ...op.profile }
   if (store.profile.name?.trim()) {
     upsertSelfEntity(store, store.profile.name, context)
-    for (const from of namesakesOfSelf(store)) {
+    // who only tells their job says nothing of others by their name
+    for (const from of op.profile.name ? namesakesOfSelf(store) : []) {
       const merge = { op: 'mergeEntities', into: SELF_ID, from } as const
       const { summary, prev: snapshot } = mergeEntities(store, merge, context)
       store.audit.push({ at: context.now, source: context.source, summary, op: merge, prev: snapshot })

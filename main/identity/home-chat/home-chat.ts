@@ -1,4 +1,6 @@
 import type { HomeAnswer, VaultAskRequest } from '../../../common/home-chat.ts'
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { CancellableRequests } from '../../basics/cancellable-requests.ts'
 import { type MessageContext, opMatchesUserMessage } from '../model/grounding.ts'
@@ -47,8 +49,9 @@ export class HomeChat extends CancellableRequests {
         opMatchesUserMessage(op, request.question, said) ? 'grounded' : 'refused',
       )
       const { clear, unclear } = withKnownContacts(grounded, said.store)
+      const told = vault.bridge(scope) ? [...clear, ...clear.flatMap(op => ownJob(op, said.store))] : clear
       const { changes, savedOps } =
-        clear.length > 0 ? await vault.applyRouted(clear, 'chat', scope) : { changes: [], savedOps: [] }
+        told.length > 0 ? await vault.applyRouted(told, 'chat', scope) : { changes: [], savedOps: [] }
       return {
         ...extras,
         display,
@@ -77,4 +80,13 @@ export class HomeChat extends CancellableRequests {
     const store = await vault.getStore(scope)
     return { ...(await this.#fromTranscripts.answer(request, onDelta, signal, store)), extras: {} }
   }
+}
+
+/** What the profile says of the user's job goes to their card, too. Models repeat what was known. */
+function ownJob(op: VaultOp, { profile }: VaultStore): VaultOp[] {
+  if (op.op !== 'setProfile') return []
+  return (['role', 'org'] as const).flatMap(key => {
+    const value = op.profile[key]
+    return value && value !== profile?.[key] ? { op: 'setAttribute', entity: 'self', key, value } : []
+  })
 }

@@ -8,10 +8,13 @@ import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import { canonicalRelationType } from '../../../common/identity/relations.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp, VaultOpOf } from '../../../common/identity/vault-op.ts'
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { relationTargetKind } from '../../../common/memory/predicates.ts'
 
-/** Identity stays in the store's file; facts, relationships, role and employer go to the database; notes to both. */
+/**
+ * Identity stays in the store's file; facts, relationships, role and employer go to the database; notes to both. The
+ * user's own role and employer stand in their profile, too.
+ */
 export function splitLegacyOps(
   store: VaultStore,
   ops: readonly VaultOp[],
@@ -54,6 +57,11 @@ export function splitLegacyOps(
           continue
         }
         need(op.entity, 'person')
+        if (resolveEntityId(store, op.entity) === SELF_ID) {
+          const field = isEmployerKey(op.key) ? 'org' : 'role'
+          const profile = { [field]: op.op === 'setAttribute' ? op.value : '' }
+          if (store.profile?.[field]) identityOps.push({ op: 'setProfile', profile })
+        }
         if (op.op === 'setAttribute' && isEmployerKey(op.key)) needEmployer(op.value)
         break
       case 'deleteEntity':
