@@ -29,6 +29,11 @@ export function resolveEntityId(store: VaultStore, reference: string, kind?: Vau
   )
 }
 
+/** Its id, and those of the contacts that were merged into it: notes and answers may still have them. */
+export function idsOf(store: VaultStore, id: string): string[] {
+  return [id, ...(entityById(store, id)?.mergedFrom?.map(former => former.id) ?? [])]
+}
+
 /** Own keys only: somebody may be called "constructor". */
 export function entityById(store: VaultStore, id: string): VaultEntity | undefined {
   return Object.hasOwn(store.entities, id) ? store.entities[id] : undefined

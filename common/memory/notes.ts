@@ -37,6 +37,8 @@ export type NoteSuggestionChip = {
 export interface NoteDetail extends NoteSummary {
   markdown: string
   deletedMeetingIds: string[]
+  /** Mentioned contacts that were merged into another, each with the id of that one. */
+  mergedEntityIds: Array<[id: string, into: string]>
   backlinks: NoteSummary[]
   proposalId: string | null
   proposalStatus: string | null

@@ -45,15 +45,15 @@ export function OpenNote({ session, projects, targets }: OpenNoteProps) {
     useShallow(({ draft, ...state }) => ({ ...state, ...draft, markdown: null })),
   )
   const { draft } = session.store.getState()
-  const deletedMeetingIds = detail?.deletedMeetingIds ?? []
+  const { deletedMeetingIds = [], mergedEntityIds = [] } = detail ?? {}
   // every save reloads the list, and a new resolver renders every token again
   const noteTitles = useMemo(
     () => targets.notes.map(note => note.id + note.displayTitle).join(),
     [targets.notes],
   )
   const resolver = useMemo(
-    () => tokenResolver(targets, deletedMeetingIds),
-    [targets.entities, targets.meetings, noteTitles, deletedMeetingIds.join()],
+    () => tokenResolver(targets, deletedMeetingIds, mergedEntityIds),
+    [targets.entities, targets.meetings, noteTitles, deletedMeetingIds.join(), mergedEntityIds.join()],
   )
   if (!draft) return null
 

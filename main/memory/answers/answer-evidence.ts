@@ -100,7 +100,7 @@ export async function gatherAnswerEvidence(
     // a vague time limits nothing
     timeRange: ofPeriod.length > 0 ? (period?.range ?? null) : result.softRange ? null : result.timeRange,
     scope,
-    notes: retrieveNotesForAnswer(ctx.db, queryText(request), knownIds),
+    notes: retrieveNotesForAnswer(ctx, queryText(request), knownIds),
     peopleRules: [
       ...(scope ? [scopeNote(scope)] : []),
       ...named.filter(({ status }) => status === 'ambiguous').map(ambiguityNote),

@@ -1,6 +1,9 @@
+import { idsOf } from '../../../common/identity/resolve-entity.ts'
 import type { NoteCitation } from '../../../common/memory/search.ts'
 import { estimateTokens, trimToTokens } from '../../../common/memory/token-budget.ts'
 import { ftsOrQuery, stemTokens } from '../../../common/search/full-text.ts'
+import type { MemoryContext } from '../context/context.ts'
+import { idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { NoteRow } from '../db/row-types.ts'
 import { newestFirst } from '../db/times.ts'
@@ -17,11 +20,14 @@ type Found = Pick<NoteRow, 'id' | 'title' | 'text' | 'updated_at'>
 
 /** The user's notes that share words with the question or concern the people in it, keyed "N1", "N2", …. */
 export function retrieveNotesForAnswer(
-  db: MemoryDb,
+  { db, identity }: MemoryContext,
   query: string,
   entityIds: readonly string[],
 ): AnswerNote[] {
-  const hits = [...wordHits(db, query), ...entityIds.slice(0, 6).flatMap(id => entityHits(db, id))]
+  const hits = [
+    ...wordHits(db, query),
+    ...entityIds.slice(0, 6).flatMap(id => entityHits(db, idsOf(identity.store, id))),
+  ]
   const ranked = [...Map.groupBy(hits, ({ id }) => id).values()]
     .map(group => ({ ...group[0]!, score: group.reduce((sum, { score }) => sum + score, 0) }))
     .sort((a, b) => b.score - a.score || newestFirst(a.updated_at, b.updated_at))
@@ -86,11 +92,11 @@ function wordHits(db: MemoryDb, query: string): Hit[] {
   ]
 }
 
-function entityHits(db: MemoryDb, entityId: string): Hit[] {
+function entityHits(db: MemoryDb, ids: string[]): Hit[] {
   return db.all<Hit>(
     `SELECT id, updated_at, 4 AS score FROM notes
-     WHERE deleted_at IS NULL AND (entity_id = ? OR instr(markdown, ?) > 0) ORDER BY updated_at DESC LIMIT 10`,
-    entityId,
-    `@[${entityId}|`,
+     WHERE deleted_at IS NULL AND EXISTS (SELECT 1 FROM json_each(?)
+       WHERE value = entity_id OR instr(markdown, '@[' || value || '|')) ORDER BY updated_at DESC LIMIT 10`,
+    idList(ids),
   )
 }

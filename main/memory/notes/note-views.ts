@@ -1,5 +1,8 @@
+import { idsOf } from '../../../common/identity/resolve-entity.ts'
 import type { NoteDetail, NoteFilter, NoteSummary, NoteTask } from '../../../common/memory/notes.ts'
+import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import type { MemoryContext } from '../context/context.ts'
+import { idList } from '../db/id-list.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import type { NoteRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
@@ -21,11 +24,20 @@ export function noteGet(ctx: MemoryContext, id: string): NoteDetail {
   const { db } = ctx
   const note = liveNote(ctx, liveNoteRow(db, id))
   const { proposalId, proposalStatus } = entityNoteView(db, note.row)
+  const holders = holdersOfFormerIds(ctx.identity.store)
   return {
     ...noteSummary(note),
     markdown: note.parsed.markdown,
     deletedMeetingIds: note.parsed.links.meetingIds.filter(id => hasTombstone(db, 'meeting', id)),
-    backlinks: notesNaming(ctx, id, ({ row, parsed }) => row.id !== id && parsed.links.noteIds.includes(id)),
+    mergedEntityIds: note.parsed.links.entityIds.flatMap(id => {
+      const into = holders.get(id)
+      return into ? [[id, into]] : []
+    }),
+    backlinks: notesNaming(
+      ctx,
+      [id],
+      ({ row, parsed }) => row.id !== id && parsed.links.noteIds.includes(id),
+    ),
     proposalId,
     proposalStatus,
     suggestions: pendingChips(db, id),
@@ -42,10 +54,12 @@ export function notesBacklinks(
   ctx: MemoryContext,
   { meetingId, entityId }: { meetingId?: string; entityId?: string } = {},
 ): NoteSummary[] {
-  if (meetingId) return notesNaming(ctx, meetingId, note => note.parsed.links.meetingIds.includes(meetingId))
+  if (meetingId)
+    return notesNaming(ctx, [meetingId], note => note.parsed.links.meetingIds.includes(meetingId))
   if (!entityId) return []
-  return notesNaming(ctx, entityId, ({ row, parsed }) =>
-    [row.entity_id, row.project_id, ...parsed.links.entityIds].includes(entityId),
+  const ids = idsOf(ctx.identity.store, entityId)
+  return notesNaming(ctx, ids, ({ row, parsed }) =>
+    [row.entity_id, row.project_id, ...parsed.links.entityIds].some(id => id && ids.includes(id)),
   )
 }
 
@@ -67,14 +81,18 @@ export async function notesTasks(ctx: MemoryContext): Promise<NoteTask[]> {
   )
 }
 
-/** The database narrows the notes down to those that hold the id anywhere, so only a few are parsed. */
-function notesNaming(ctx: MemoryContext, id: string, isLinked: (note: LiveNote) => boolean): NoteSummary[] {
+/** The database narrows the notes down to those that hold an id anywhere, so only a few are parsed. */
+function notesNaming(
+  ctx: MemoryContext,
+  ids: string[],
+  isLinked: (note: LiveNote) => boolean,
+): NoteSummary[] {
   return ctx.db
     .all<NoteRow>(
       `SELECT * FROM notes WHERE deleted_at IS NULL
-       AND (instr(COALESCE(markdown, text), ?) OR ? IN (entity_id, project_id)) ORDER BY updated_at DESC, id`,
-      id,
-      id,
+       AND EXISTS (SELECT 1 FROM json_each(?) WHERE instr(COALESCE(markdown, text), value)
+         OR value IN (entity_id, project_id)) ORDER BY updated_at DESC, id`,
+      idList(ids),
     )
     .map(row => liveNote(ctx, row))
     .filter(isLinked)

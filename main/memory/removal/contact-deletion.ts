@@ -1,5 +1,5 @@
 import { normalizeNameKey } from '../../../common/identity/name-key.ts'
-import { entityById } from '../../../common/identity/resolve-entity.ts'
+import { entityById, idsOf } from '../../../common/identity/resolve-entity.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import {
@@ -46,8 +46,9 @@ export function deletionPreview({ db, identity }: MemoryContext, entityId: strin
     userItems: items('user'),
     relations: entityRelationIds(db, entityId, 'all').length,
     notes: db.scalar('SELECT COUNT(*) FROM notes WHERE entity_id = ? AND deleted_at IS NULL', entityId) ?? 0,
-    researchTasksMentioning: researchTasksMentioning(db, entityId, mentions).filter(task => !task.removed)
-      .length,
+    researchTasksMentioning: researchTasksMentioning(db, idsOf(identity.store, entityId), mentions).filter(
+      task => !task.removed,
+    ).length,
     conversationsMentioning: 0,
     transcriptsKept: true,
   }

@@ -148,7 +148,7 @@ function deletePermanently(db: MemoryDb, entity: EntityToDelete): Outcome {
     db.run(`UPDATE ${table} SET ${column} = NULL, updated_at = ? WHERE ${column} = ?`, now, id)
   unlinkFromMeetings(db, id, names)
 
-  for (const task of researchTasksMentioning(db, id, mentions))
+  for (const task of researchTasksMentioning(db, [id, ...entity.formerIds], mentions))
     db.run(
       `UPDATE research_tasks SET redacted = 1, answer = NULL, evidence_json = NULL, citations_json = '[]' WHERE id = ?`,
       task.id,

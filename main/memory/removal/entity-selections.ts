@@ -1,4 +1,5 @@
 /** What the memory holds about one entity. */
+import { idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { quotedId } from '../rows/proposals.ts'
@@ -42,17 +43,17 @@ export function entityMeetingIds(db: MemoryDb, entityId: string): string[] {
   return db.column('SELECT DISTINCT meeting_id FROM meeting_entities WHERE entity_id = ?', entityId)
 }
 
-/** Tasks that the user removed are among them: their rows stay in the table. */
+/** By any id of the entity. Tasks that the user removed are among them: their rows stay in the table. */
 export function researchTasksMentioning(
   db: MemoryDb,
-  entityId: string,
+  ids: readonly string[],
   mentions: Mentions,
 ): Array<{ id: string; removed: boolean }> {
   return db
-    .all<{ id: string; answer: string | null; deleted_at: string | null; refers: number | null }>(
-      'SELECT id, answer, deleted_at, instr(entity_refs_json, ?) OR instr(evidence_json, ?) AS refers FROM research_tasks',
-      quotedId(entityId),
-      quotedId(entityId),
+    .all<{ id: string; answer: string | null; deleted_at: string | null; refers: number }>(
+      `SELECT id, answer, deleted_at, EXISTS (SELECT 1 FROM json_each(?)
+         WHERE instr(entity_refs_json, value) OR instr(evidence_json, value)) AS refers FROM research_tasks`,
+      idList(ids.map(quotedId)),
     )
     .filter(task => task.refers || mentions.inHistory(task.answer ?? ''))
     .map(task => ({ id: task.id, removed: task.deleted_at !== null }))

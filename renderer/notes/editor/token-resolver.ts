@@ -1,3 +1,4 @@
+import type { NoteDetail } from '../../../common/memory/notes.ts'
 import { useMeetingStore } from '../../store/meeting-store.ts'
 import type { LinkTargets } from './menu-items.ts'
 import type { NoteTokenAttributes } from './note-token.ts'
@@ -8,15 +9,23 @@ export interface NoteTokenResolver {
   open(token: NoteTokenAttributes): void
 }
 
-export function tokenResolver(targets: LinkTargets, deletedMeetingIds: readonly string[]): NoteTokenResolver {
+export function tokenResolver(
+  targets: LinkTargets,
+  deletedMeetingIds: readonly string[],
+  mergedEntityIds: NoteDetail['mergedEntityIds'],
+): NoteTokenResolver {
   const names = {
     mention: new Map(targets.entities.map(({ id, name }) => [id, name])),
     meeting: new Map(targets.meetings.map(({ id, title }) => [id, title])),
     note: new Map(targets.notes.map(({ id, displayTitle }) => [id, displayTitle])),
   }
-  const resolve: NoteTokenResolver['resolve'] = ({ kind, id, label }) => {
+  const merged = new Map(mergedEntityIds)
+  const presentId = ({ kind, id }: NoteTokenAttributes) =>
+    (kind === 'mention' && !names.mention.has(id) && merged.get(id)) || id
+  const resolve: NoteTokenResolver['resolve'] = token => {
+    const { kind, id, label } = token
     if (kind === 'meeting' && deletedMeetingIds.includes(id)) return { label: label || id, state: 'deleted' }
-    const name = names[kind].get(id)
+    const name = names[kind].get(presentId(token))
     return { label: name || label || id, state: name === undefined ? 'pending' : 'ok' }
   }
   return {
@@ -24,10 +33,11 @@ export function tokenResolver(targets: LinkTargets, deletedMeetingIds: readonly 
     open(token) {
       if (resolve(token).state !== 'ok') return
       const { openMeetingReview, openNote, openProject, openPerson } = useMeetingStore.getState()
-      if (token.kind === 'note') openNote(token.id)
-      else if (token.kind === 'meeting') openMeetingReview(token.id, 'notes')
-      else if (token.id.startsWith('project:')) openProject(token.id, 'notes')
-      else openPerson(token.id, 'notes')
+      const id = presentId(token)
+      if (token.kind === 'note') openNote(id)
+      else if (token.kind === 'meeting') openMeetingReview(id, 'notes')
+      else if (id.startsWith('project:')) openProject(id, 'notes')
+      else openPerson(id, 'notes')
     },
   }
 }
