@@ -7,7 +7,9 @@ import { decideProjectLink, fileUnderProject } from '../review/file-under-projec
 import { insertAudit } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
 import { insertItem } from '../rows/items.ts'
+import { quotedId } from '../rows/proposals.ts'
 import { insertRelation } from '../rows/relations.ts'
+import { editWaitingChanges } from '../rows/waiting-changes.ts'
 import { projectSummary } from '../views/projects.ts'
 import { USER_STATED } from './stated.ts'
 
@@ -55,6 +57,14 @@ export function setMeetingProject(ctx: MemoryContext, change: MeetingProjectChan
   if (!project) throw new Error('project-not-found')
   db.tx(() => {
     decideProjectLink(db, meetingId, projectId, linked ? 'active' : 'rejected')
+    // the user has answered it
+    editWaitingChanges(db, quotedId(meetingId), change =>
+      change.action === 'link_meeting_project' &&
+      change.meetingId === meetingId &&
+      change.projectId === projectId
+        ? []
+        : change,
+    )
     insertAudit(db, {
       op: linked ? 'link_project' : 'unlink_project',
       targetType: 'meeting_link',

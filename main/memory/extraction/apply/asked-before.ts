@@ -2,6 +2,7 @@ import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
+import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ProposalRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import { changesOf, isUndecided, quotedId } from '../../rows/proposals.ts'
@@ -29,7 +30,19 @@ export function notAskedYet({ db, meeting, noteId }: ApplyRun, changes: Proposal
           row.source_ref === meeting.id || evidence.some(entry => entry.meetingId === meeting.id),
       ),
     )
-  return changes.filter(change => !asked.some(other => isSameQuestion(change, other)))
+  return changes.filter(
+    change => !asked.some(other => isSameQuestion(change, other)) && !isUnwantedNewcomer(db, change),
+  )
+}
+
+/** Every meeting that names somebody new asks about them, whom the user may have rejected after another. */
+function isUnwantedNewcomer(db: MemoryDb, { action, relation, summary }: ProposalChange): boolean {
+  if (action !== 'create_entity' && !relation?.fromId.startsWith('name:')) return false
+  const query = `SELECT * FROM proposals WHERE source = 'meeting' AND instr(changes_json, ?)`
+  return db
+    .all<ProposalRow>(query, quotedId(summary))
+    .flatMap(changesOf)
+    .some(other => other.decision === 'rejected' && other.summary === summary)
 }
 
 /** The summary holds the model's words, which are others each time. */
