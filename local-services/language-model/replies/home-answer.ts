@@ -3,13 +3,14 @@ import { isQuestion, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 import { inLanguageOf } from '../stand-in-notice.ts'
 import { bestMatches, type Quote, quotesIn } from './best-quotes.ts'
 import { statedOps } from './contacts.ts'
+import { introductionOps } from './introduction.ts'
 
 const MOST_ITEMS = 5
 const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
 /** Whole questions only: "Which tasks have I finished, and what is left?" asks for open ones, too. */
 const KEPT_PROMISES =
-  /^(?:what|which)(?: (?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
+  /^(?:what|which)(?: (?:of my )?(?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -17,7 +18,8 @@ export const homeAnswer: ReplyForm = {
   asks: ({ system }) => system.startsWith('You are Tavrine Home'),
   isProse: () => true,
   reply: ({ system, user }) => {
-    const ops = statedOps(user)
+    const introduction = introductionOps(user)
+    const ops = introduction.length > 0 ? introduction : statedOps(user)
     if (ops.length > 0)
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
     const wanted = KEPT_PROMISES.test(user) ? 'done' : undefined

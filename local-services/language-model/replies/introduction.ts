@@ -1,0 +1,30 @@
+import type { VaultOp } from '../../../common/identity/vault-op.ts'
+
+/** The beginning of the text that the Chat offers to new users, who fill in its blanks. */
+const OPENING = /^\s*(?:Here['’]s me and my world:|自己紹介です。)\s*/
+const BLANK = /\[[^\]]+\]/
+
+const WORD = String.raw`[\p{Lu}\p{N}](?:[^\s.,;:!?]|\.(?=\p{L}))*`
+/** "VP of Sales at Marks & Co", if the sentence ends there. */
+const JOB = new RegExp(
+  String.raw`^I(?:['’]m| am) [^.,;:!?\n]+(?<job>, (?:an? |the )?(?<role>(?:(?! at )[^.,;:!?\n])+) at (?:the )?(?<org>${WORD}(?:(?: &| of| the| de| for)* ${WORD})*|[^\s.,;:!?]+))(?=[.!]?(?:\s*$|\n| (?:We|I|My|Our|People)\b))`,
+  'u',
+)
+const JOB_JA = /^(?<job>(?<org>[^。、でと]+)で(?<role>[^。、で]+)をしている)(?=[^。、]+です。)/
+/** No job of today, or two: "CEO of Lumo and advisor at Norvale". */
+const UNCLEAR =
+  /\b(?:I|who|was|works?|working|looking|former(?:ly)?|ex|retired)\b|\bof\b.*\band\b.*(?:\bof\b|(?:er|or|ist|ant|chair|head|member|partner|C.O|VP)$)/i
+
+/** The user's job, and the rest as a note. Who else is listed, and how, is left to the note. */
+export function introductionOps(text: string): VaultOp[] {
+  if (!OPENING.test(text) || BLANK.test(text)) return []
+  const told = text.replace(OPENING, '')
+  const { job = '', role = '', org = '' } = (JOB.exec(told) ?? JOB_JA.exec(told))?.groups ?? {}
+  const isClear = job !== '' && !UNCLEAR.test(role)
+  // nobody may have been listed yet
+  const note = (isClear ? told.replace(job, '') : told).replace(/[^.。\n]*[:：]\s*$/, '').trim()
+  return [
+    ...(isClear ? [{ op: 'setProfile', profile: { role, org } } as const] : []),
+    ...(note ? [{ op: 'addNote', entity: 'self', note } as const] : []),
+  ]
+}
