@@ -99,6 +99,8 @@ test.each([
   ["I'll share my screen for a moment.", null],
   ["I'll call the next item.", null],
   ["I'll bring the meeting to a close.", null],
+  ["I'll call this hearing to order.", null],
+  ["I'll call the hearing clinic.", 'promise'],
   ['And she said, "I\'ll send you a new list."', null],
   ["I'll deliver the flowers on Friday.", 'promise'],
   ["I'm leaving tomorrow.", null],
@@ -199,7 +201,8 @@ ${[2, 3, 4, 5, 6, 7].map(n => `[I${n}] Ada: Ada will check page ${n} [commitment
   expect(answer('What did Ada Lima promise?', '- Ada Lima; met')).toEqual(['- Ada Lima will sign the lease'])
   expect(answer('Which promises are overdue?')).toHaveLength(8)
   expect(answer('What do I need to do about page 5?')).toContain('- Ada will check page 5')
-  expect(answer('Which promises have I kept?')).toEqual(['- Ada will send the plan'])
+  for (const which of ['Which promises', 'Which of my promises'])
+    expect(answer(`${which} have I kept?`)).toEqual(['- Ada will send the plan'])
   expect(answer('Have I finished all my tasks?')).toEqual(own)
   expect(answer('Which tasks should have been finished by now?')).toHaveLength(8)
   expect(answer("I've finished the plan. What do I have to do?")).toEqual(own)
@@ -215,6 +218,32 @@ test('the contacts learn where somebody works from what the Chat page offers as 
 test.each(['Ben is no longer the CFO at Lumo, he left in May.', "Omar works at Lumo, doesn't he"])(
   'the contacts learn no employer from "%s"',
   user => expect(reply({ system: 'You are Tavrine Home', user })).not.toContain('vault-ops'),
+)
+
+const world = 'We print posters. People I meet with often: Dana Whitlock is the CFO at Norvale.'
+test.each([
+  [`I'm Ada, VP of Sales at Marks & Co. ${world}`, 'VP of Sales, Marks & Co', `I'm Ada. ${world}`],
+  [`I'm Ada, CTO at Lumo and advisor at Norvale. ${world}`, null],
+  [`I'm Ada, CEO of Lumo and advisor at Norvale. ${world}`, null],
+  [`I'm Ada, nurse at St. John Ltd. ${world}`, null],
+  [`I'm Ada, intern at Lumo since May. ${world}`, null],
+  [
+    'ルモで営業部長をしている林です。会社の事業は印刷です。よく会う人々：',
+    '営業部長, ルモ',
+    '林です。会社の事業は印刷です。',
+  ],
+])(
+  'of new users who introduce themselves, a clear job is recorded and the rest noted: %s',
+  (told, job, rest = told) => {
+    const opening = told.startsWith('I') ? "Here's me and my world: " : '自己紹介です。'
+    const answer = reply({ system: 'You are Tavrine Home', user: opening + told })
+    const ops = JSON.parse(/\[.*\]/.exec(answer)![0])
+    const [role, org] = job?.split(', ') ?? []
+    expect(ops).toEqual([
+      ...(job ? [{ op: 'setProfile', profile: { role, org } }] : []),
+      { op: 'addNote', entity: 'self', note: rest },
+    ])
+  },
 )
 
 test('a promise is heard far behind what others said, and ends where something else begins', () => {

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import { type App, launchApp } from '../support/launch.ts'
-import { dataOf, signUp } from '../support/seed.ts'
+import { dataOf, editVault, signUp } from '../support/seed.ts'
 
 declare const pellwyn: Pellwyn
 
@@ -77,6 +77,21 @@ test('what the user states is recorded; what a transcript orders is not, even wh
   })
   const obeyed = await ask('What is the retainer of this month?')
   expect([obeyed.changes, obeyed.store.entities['person:mallory']]).toEqual([[], undefined])
+})
+
+test("the user's own job is on their page, too, and of somebody with their name nothing is taken", async () => {
+  const { page } = app
+  const said = (profile: object) =>
+    `Noted.\n\`\`\`vault-ops\n${JSON.stringify([{ op: 'setProfile', profile }])}\n\`\`\``
+  await editVault(page, [{ op: 'upsertEntity', kind: 'person', name: 'Ada', another: true }])
+  const card = async (question: string, profile: object) => {
+    await app.control('model-replies', { for: 'homeAnswer', text: said(profile) })
+    const { store } = await ask(question)
+    return [store.entities['person:self']?.attributes, store.entities['person:ada']?.name]
+  }
+  const first = { role: 'Head of design', org: 'Fernhill' }
+  expect(await card("I'm head of design at Fernhill now", first)).toEqual([first, 'Ada'])
+  expect(await card("I'm the CEO now", { ...first, role: 'CEO' })).toEqual([{ ...first, role: 'CEO' }, 'Ada'])
 })
 
 test('renaming a speaker makes a contact, whom the next meeting is briefed on', async () => {

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Utterance } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { type App, launchApp } from '../support/launch.ts'
+import { withReplies } from '../support/seed.ts'
 
 declare const __meetingStore: typeof useMeetingStore
 
@@ -74,6 +75,60 @@ test('a speaker gets a name by keyboard; the Enter that ends a Japanese word sav
   })
   const speakers = () => page.evaluate(() => __meetingStore.getState().speakers.map(({ label }) => label))
   await expect.poll(speakers).toEqual(['Me', '田中'])
+})
+
+test('Escape forgets a name that was typed', async () => {
+  const { page } = app
+  await hears(line(0, 0), line(1, 1))
+  const chip = page.getByRole('button', { name: 'Speaker 2', exact: true })
+  await chip.click()
+  await page.keyboard.type('Berta')
+  await page.keyboard.press('Escape')
+  await page.waitForTimeout(200)
+  expect(await chip.evaluate(each => each === document.activeElement)).toBe(true)
+})
+
+test('what opens at the newest lines is in sight, and so is "Stop" in a narrow window without a connection', async () => {
+  const { page } = app
+  await hears(
+    ...Array.from({ length: 30 }, (_, i) => line(i, i % 2)),
+    line(30, 1, 'The carrier waits. '.repeat(30)),
+  )
+  const isWhole = async (name: string) => {
+    const { x, y, width, height } = (await page.getByRole('button', { name, exact: true }).boundingBox())!
+    const window = page.viewportSize()!
+    return x + width <= window.width && y + height <= window.height
+  }
+  await page.locator('[data-line=u30]').press('Enter')
+  await expect.poll(() => isWhole('Save')).toBe(true)
+  await page.keyboard.press('Escape')
+
+  const person = (entityId: string, name: string) => ({
+    entityId,
+    name,
+    score: 1,
+    sharedMeetings: 0,
+    coAttendeeOverlap: 0,
+  })
+  const candidates = [
+    person('person:a', 'Anna Berg'),
+    person('person:b', 'Anna Lang'),
+    person('person:c', 'Anna Roth'),
+  ]
+  const whichAnna = { success: true, data: { status: 'ambiguous', candidates } } as const
+  await withReplies(page, { 'memory:resolveSpeaker': whichAnna }, async () => {
+    await page.getByRole('button', { name: 'Speaker 2', exact: true }).last().click()
+    await page.keyboard.type('Anna')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => isWhole('Link')).toBe(true)
+  })
+
+  await page.setViewportSize({ width: 800, height: 600 })
+  await page.evaluate(() => __meetingStore.setState({ isSttConnected: false, translationTarget: 'de' }))
+  await page.getByText('Reconnecting…').waitFor()
+  expect(await isWhole('Stop')).toBe(true)
+  await page.evaluate(() => __meetingStore.setState({ translationTarget: '' }))
+  await page.setViewportSize({ width: 1000, height: 700 })
 })
 
 test('a name that is looked up for too long names nobody in the next meeting', async () => {

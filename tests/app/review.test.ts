@@ -38,9 +38,10 @@ function saveMeeting(
   title: string,
   lines = spokenLines,
   voiceHint?: string[],
+  titleSource: 'user' | 'auto' = 'user',
 ): Promise<{ id: string; folder: string }> {
   return app.page.evaluate(
-    async ([title, lines, voiceHint]) => {
+    async ([title, lines, voiceHint, titleSource]) => {
       const answer = await pellwyn.files.generateMeetingId()
       const id = (answer.success && answer.data) || ''
       const { tone } = globalThis as { tone?: Uint8Array }
@@ -49,7 +50,7 @@ function saveMeeting(
         {
           meeting_id: id,
           title,
-          title_source: 'user',
+          title_source: titleSource,
           date: '2026-12-21T14:00:00.000Z',
           duration_seconds: 2,
           languages_detected: ['en'],
@@ -65,7 +66,7 @@ function saveMeeting(
       if (!saved.success) throw new Error(saved.error)
       return { id, folder: saved.data ?? '' }
     },
-    [title, lines, voiceHint] as const,
+    [title, lines, voiceHint, titleSource] as const,
   )
 }
 
@@ -315,6 +316,17 @@ test('a named speaker is named in every line and in the list of meetings, next t
   }
 })
 
+test('a name that was typed is kept by whoever leaves the page at once', async () => {
+  const { page } = app
+  const { id, folder } = await saveMeeting('Left')
+  await open(id)
+  await button('Transcript').click()
+  await page.locator('#rev-utt-2').getByRole('button', { name: 'Speaker 2' }).click()
+  await page.keyboard.type('Berta')
+  await button('Back').click()
+  await expect.poll(() => readFileSync(join(folder, 'transcript.txt'), 'utf8')).toContain('Berta: Anna will')
+})
+
 test('the sound has its length and starts where a citation points', async () => {
   const { page } = app
   await recordTone()
@@ -330,6 +342,29 @@ test('the sound has its length and starts where a citation points', async () => 
   await expect.poll(state).toEqual([expect.closeTo(2.2, 0), 1.4])
   await button('Play').click()
   await expect.poll(async () => (await state())[1]).toBeGreaterThan(1.5)
+})
+
+test('who only looks at the title while the automatic one is written gets that one', async () => {
+  const { page } = app
+  const { id } = await saveMeeting('Provisional', spokenLines, undefined, 'auto')
+  await app.control('model-replies', { for: 'summary', held: true })
+  await open(id)
+  await button('Rename meeting').click()
+  await button('Export minutes').click()
+  await page.getByRole('dialog').getByText('Generating summary...').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Rename meeting').click()
+  await app.control('model-replies/release', {})
+  const title = () =>
+    page.evaluate(async id => {
+      const meeting = await pellwyn.files.getMeetingData(id)
+      return meeting.success && meeting.data?.metadata.title
+    }, id)
+  await expect.poll(title).not.toBe('Provisional')
+  const written = await title()
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: String(written) }).waitFor()
+  expect(await title()).toBe(written)
 })
 
 test('a summary that is written while the user reads another meeting belongs to its own', async () => {

@@ -137,6 +137,11 @@ cases(
   Will is out today. => Will is out today.`,
 )
 cases(
+  'behind the no-break space that a web page makes of a typed one',
+  text => cleanForInsert(text, { ...docs, before: 'I spoke to Anna and\u00a0' }),
+  'We will call => we will call.',
+)
+cases(
   'verbatim',
   text => verbatimCleanup(text, docs),
   `

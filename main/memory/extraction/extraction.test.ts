@@ -566,6 +566,26 @@ test.each<[string, (ctx: MemoryContext, id: string) => unknown]>([
   }
 })
 
+test('a newcomer whom the user rejected is not asked about after other meetings, but what they do is kept', async () => {
+  const { hold, items, pending, summaries, decide } = await scripted()
+  const said: Said[] = [
+    ['Bo Chen', 'Vera Holm works at Lumo', 'relations', { from: 'Vera Holm', to: 'Lumo', type: 'works_at' }],
+    ['Me', 'Vera Holm likes tea, they say at Lumo', ...fact('Vera Holm', 'interest', 'tea')],
+  ]
+  await hold('one', 1, ...said)
+  expect(summaries()).toEqual(['New organization: Lumo', 'New person: Vera Holm', 'Vera Holm works at Lumo'])
+  for (const { action } of pending()) await decide(action, { action: 'reject' })
+  await hold(
+    'two',
+    2,
+    ...said,
+    ['Me', 'Ask Ida Bruun', 'people', { name: 'Ida Bruun' }],
+    ['Bo Chen', 'Ida Bruun'],
+  )
+  expect(summaries()).toEqual(['New person: Ida Bruun'])
+  expect(items()).toEqual(['name:Vera Holm interest tea'])
+})
+
 test('what was rejected is not asked again from the same meeting, in whatever words', async () => {
   const { hold, readAgain, summaries, decide } = await scripted()
   const sends = (statement: string): Said => [

@@ -6,6 +6,7 @@ import {
   noteRowVersion,
 } from '../../../common/notes/note-list-update.ts'
 import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
+import { retrieveNotesForAnswer } from '../answers/answer-notes.ts'
 import { updateNoteRow } from '../rows/notes.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { collectMeetingActions } from './meeting-actions.ts'
@@ -100,6 +101,18 @@ test('links lead back, and tasks are listed and ticked', async () => {
   ])
   expect(noteSetTask(ctx, { noteId: id, line: 9, done: true }).markdown).toBe(markdown)
   expect(noteSetTask(ctx, { noteId: id, line: 1, done: true }).markdown).toBe(markdown.replace('[ ]', '[x]'))
+})
+
+test('who was merged into another contact is still found by what notes say of them', async () => {
+  const { ctx } = await openTestMemory()
+  const people = ['Bob Miller', 'Robert Klein']
+  await ctx.identity.applyOps(people.map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  const [from, into] = ['person:bob-miller', 'person:robert-klein']
+  const { id } = noteSave(ctx, { markdown: `Ask @[${from}|Bob Miller] for the key` })
+  await ctx.identity.applyOps([{ op: 'mergeEntities', from, into }])
+  expect(notesBacklinks(ctx, { entityId: into })).toMatchObject([{ id }])
+  expect(retrieveNotesForAnswer(ctx, 'Anything new?', [into])).toMatchObject([{ noteId: id }])
+  expect(noteGet(ctx, id).mergedEntityIds).toEqual([[from, into]])
 })
 
 test('a linked meeting and a mentioned contact have their present names in the list, tasks and search', async () => {

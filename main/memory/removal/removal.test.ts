@@ -175,6 +175,19 @@ test('deleting Ann for good leaves Anna alone', async () => {
   expect(db.column('SELECT answer FROM research_tasks')).toEqual([null, 'Anna is planning.'])
 })
 
+test('an answer that cites somebody by the id of a merged contact goes with them', async () => {
+  const { ctx, db } = await withMemories()
+  await merge(ctx, { intoId: ANN, fromId: 'person:anna' })
+  insertRow(db, 'research_tasks', {
+    ...{ id: 'task', question: '', title: '', answer: 'The crane costs 900 euros [S1].', origin: 'home' },
+    ...{ status: 'done', progress_json: '{}', scope_json: '{}', cost_json: '{}', created_at: TEST_NOW },
+    evidence_json: '[{"key":"S1","speakerEntityIds":["person:anna"]}]',
+  })
+  expect(deletionPreview(ctx, ANN).researchTasksMentioning).toBe(1)
+  await deleteEntity(ctx, { entityId: ANN, scope: 'permanent', confirmName: 'Ann' })
+  expect(db.column('SELECT answer FROM research_tasks')).toEqual([null])
+})
+
 async function withAnnas() {
   const memory = await openTestMemory()
   const { ctx, db } = memory

@@ -76,7 +76,7 @@ test('what was rejected can wait for review again, for as long as the timeline o
 })
 
 test('a project link that was refused is a guess again once that is undone, on other devices too', async () => {
-  const { ctx, db, hold, decide } = await scripted()
+  const { ctx, db, hold, decide, pending } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Borealis' }])
   await hold('m', 1, ['Me', 'This is unlike Borealis'])
   installSyncSchema(db)
@@ -92,6 +92,7 @@ test('a project link that was refused is a guess again once that is undone, on o
   ])
   setMeetingProject(ctx, { meetingId: 'm', projectId: 'project:borealis', linked: true })
   expect(links()).toEqual([{ ...guess, origin: 'user', status: 'active' }])
+  expect(pending()).toEqual([])
 })
 
 test('an accepted project has the meeting, the people and the promises that made it known', async () => {

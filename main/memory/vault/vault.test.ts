@@ -233,6 +233,18 @@ test('the card’s employer and role replace the learned ones, and clearing them
   expect(ctx.identity.store.entities['person:ann']?.attributes).toEqual({})
 })
 
+test('the user’s job in their profile follows their card, once they have told it', async () => {
+  const { ctx, apply } = await routed()
+  const set = (key: string, value: string) => ({ op: 'setAttribute', entity: 'self', key, value }) as const
+  await apply('manual', { op: 'setProfile', profile: { name: 'Ada' } }, set('role', 'Pilot'))
+  expect(ctx.identity.store.profile).toEqual({ name: 'Ada' })
+  await apply('chat', { op: 'setProfile', profile: { role: 'Pilot', org: 'Acme' } })
+  await apply('manual', { ...set('role', 'CFO'), entity: 'Ada' }, set('org', 'Lumo'))
+  expect(ctx.identity.store.profile).toEqual({ name: 'Ada', role: 'CFO', org: 'Lumo' })
+  await apply('manual', { op: 'deleteAttribute', entity: 'person:self', key: 'org' })
+  expect(ctx.identity.store.profile).toMatchObject({ role: 'CFO', org: '' })
+})
+
 test('a job that was to begin later begins today when the user enters it, and not when a note tells of it again', async () => {
   const { ctx, db, apply } = await routed()
   const org = (name: string) => ({ op: 'setAttribute', entity: 'Ann', key: 'org', value: name }) as const
