@@ -222,7 +222,8 @@ test.each(['Ben is no longer the CFO at Lumo, he left in May.', "Omar works at L
 
 const world = 'We print posters. People I meet with often: Dana Whitlock is the CFO at Norvale.'
 test.each([
-  [`I'm Ada, VP of Sales at Marks & Co. ${world}`, 'VP of Sales, Marks & Co', `I'm Ada. ${world}`],
+  [`I'm Eva, VP of Sales at Marks & Co. ${world}`, 'VP of Sales, Marks & Co', `I'm Eva. ${world}`],
+  [`I'm Ada King, VP of Sales at Marks & Co. ${world}`, 'VP of Sales, Marks & Co', world],
   [`I'm Ada, CTO at Lumo and advisor at Norvale. ${world}`, null],
   [`I'm Ada, CEO of Lumo and advisor at Norvale. ${world}`, null],
   [`I'm Ada, nurse at St. John Ltd. ${world}`, null],
@@ -236,7 +237,7 @@ test.each([
   'of new users who introduce themselves, a clear job is recorded and the rest noted: %s',
   (told, job, rest = told) => {
     const opening = told.startsWith('I') ? "Here's me and my world: " : '自己紹介です。'
-    const answer = reply({ system: 'You are Tavrine Home', user: opening + told })
+    const answer = reply({ system: 'You are Tavrine Home\nName: Ada King', user: opening + told })
     const ops = JSON.parse(/\[.*\]/.exec(answer)![0])
     const [role, org] = job?.split(', ') ?? []
     expect(ops).toEqual([

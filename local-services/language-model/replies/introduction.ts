@@ -3,26 +3,29 @@ import type { VaultOp } from '../../../common/identity/vault-op.ts'
 /** The beginning of the text that the Chat offers to new users, who fill in its blanks. */
 const OPENING = /^\s*(?:Here['’]s me and my world:|自己紹介です。)\s*/
 const BLANK = /\[[^\]]+\]/
+/** Its end, when nobody was listed. */
+const NOBODY = /(?:People I meet with often|よく会う人々)[:：]\s*$/
 
 const WORD = String.raw`[\p{Lu}\p{N}](?:[^\s.,;:!?]|\.(?=\p{L}))*`
 /** "VP of Sales at Marks & Co", if the sentence ends there. */
 const JOB = new RegExp(
-  String.raw`^I(?:['’]m| am) [^.,;:!?\n]+(?<job>, (?:an? |the )?(?<role>(?:(?! at )[^.,;:!?\n])+) at (?:the )?(?<org>${WORD}(?:(?: &| of| the| de| for)* ${WORD})*|[^\s.,;:!?]+))(?=[.!]?(?:\s*$|\n| (?:We|I|My|Our|People)\b))`,
+  String.raw`^I(?:['’]m| am) (?<name>[^.,;:!?\n]+)(?<job>, (?:an? |the )?(?<role>(?:(?! at )[^.,;:!?\n])+) at (?:the )?(?<org>${WORD}(?:(?: &| of| the| de| for)* ${WORD})*|[^\s.,;:!?]+))(?=[.!]?(?:\s*$|\n| (?:We|I|My|Our|People)\b))`,
   'u',
 )
-const JOB_JA = /^(?<job>(?<org>[^。、でと]+)で(?<role>[^。、で]+)をしている)(?=[^。、]+です。)/
+const JOB_JA = /^(?<job>(?<org>[^。、でと]+)で(?<role>[^。、で]+)をしている)(?<name>[^。、]+)です。/
 /** No job of today, or two: "CEO of Lumo and advisor at Norvale". */
 const UNCLEAR =
   /\b(?:I|who|was|works?|working|looking|former(?:ly)?|ex|retired)\b|\bof\b.*\band\b.*(?:\bof\b|(?:er|or|ist|ant|chair|head|member|partner|C.O|VP)$)/i
 
-/** The user's job, and the rest as a note. Who else is listed, and how, is left to the note. */
-export function introductionOps(text: string): VaultOp[] {
+/** The user's job, and the rest as a note: also the name, if it is new. Who else is listed is left to the note. */
+export function introductionOps(text: string, system: string): VaultOp[] {
   if (!OPENING.test(text) || BLANK.test(text)) return []
   const told = text.replace(OPENING, '')
-  const { job = '', role = '', org = '' } = (JOB.exec(told) ?? JOB_JA.exec(told))?.groups ?? {}
-  const isClear = job !== '' && !UNCLEAR.test(role)
-  // nobody may have been listed yet
-  const note = (isClear ? told.replace(job, '') : told).replace(/[^.。\n]*[:：]\s*$/, '').trim()
+  const found = JOB.exec(told) ?? JOB_JA.exec(told)
+  const { name, job = '', role = '', org = '' } = found?.groups ?? {}
+  const isClear = found !== null && !UNCLEAR.test(role)
+  const recorded = !isClear ? '' : system.includes(`Name: ${name}`) ? found[0] : job
+  const note = told.replace(recorded, '').replace(NOBODY, '').replace(/^[.!]/, '').trim()
   return [
     ...(isClear ? [{ op: 'setProfile', profile: { role, org } } as const] : []),
     ...(note ? [{ op: 'addNote', entity: 'self', note } as const] : []),
