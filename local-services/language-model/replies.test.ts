@@ -101,6 +101,7 @@ test.each([
   ["I'll bring the meeting to a close.", null],
   ["I'll call this hearing to order.", null],
   ["I'll call the hearing clinic.", 'promise'],
+  ["I'll call the council to order a new bin.", 'promise'],
   ['And she said, "I\'ll send you a new list."', null],
   ["I'll deliver the flowers on Friday.", 'promise'],
   ["I'm leaving tomorrow.", null],
@@ -228,6 +229,9 @@ test.each([
   [`I'm Ada, CEO of Lumo and advisor at Norvale. ${world}`, null],
   [`I'm Ada, nurse at St. John Ltd. ${world}`, null],
   [`I'm Ada, intern at Lumo since May. ${world}`, null],
+  [`I'm Ada, on parental leave at Lumo. ${world}`, null],
+  [`I'm Ada, freelancer at home. ${world}`, null],
+  [`今は東京で子育てをしている林です。${world}`, null],
   [
     'ルモで営業部長をしている林です。会社の事業は印刷です。よく会う人々：',
     '営業部長, ルモ',

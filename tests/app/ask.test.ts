@@ -91,7 +91,8 @@ test("the user's own job is on their page, too, and of somebody with their name 
   }
   const first = { role: 'Head of design', org: 'Fernhill' }
   expect(await card("I'm head of design at Fernhill now", first)).toEqual([first, 'Ada'])
-  expect(await card("I'm the CEO now", { ...first, role: 'CEO' })).toEqual([{ ...first, role: 'CEO' }, 'Ada'])
+  const next = { ...first, org: 'Lumo' }
+  expect(await card("I'm head of design at Lumo now", next)).toEqual([next, 'Ada'])
 })
 
 test('renaming a speaker makes a contact, whom the next meeting is briefed on', async () => {

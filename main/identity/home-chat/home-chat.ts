@@ -49,7 +49,9 @@ export class HomeChat extends CancellableRequests {
         opMatchesUserMessage(op, request.question, said) ? 'grounded' : 'refused',
       )
       const { clear, unclear } = withKnownContacts(grounded, said.store)
-      const told = vault.bridge(scope) ? [...clear, ...clear.flatMap(op => ownJob(op, said.store))] : clear
+      const told = vault.bridge(scope)
+        ? [...clear, ...clear.flatMap(op => ownJob(op, said.store, request.question))]
+        : clear
       const { changes, savedOps } =
         told.length > 0 ? await vault.applyRouted(told, 'chat', scope) : { changes: [], savedOps: [] }
       return {
@@ -82,11 +84,12 @@ export class HomeChat extends CancellableRequests {
   }
 }
 
-/** What the profile says of the user's job goes to their card, too. Models repeat what was known. */
-function ownJob(op: VaultOp, { profile }: VaultStore): VaultOp[] {
+/** What the user says of their job goes to their card, too. Models repeat the rest of the profile. */
+function ownJob(op: VaultOp, { profile }: VaultStore, message: string): VaultOp[] {
   if (op.op !== 'setProfile') return []
   return (['role', 'org'] as const).flatMap(key => {
     const value = op.profile[key]
-    return value && value !== profile?.[key] ? { op: 'setAttribute', entity: 'self', key, value } : []
+    const isNews = value !== profile?.[key] || message.toLowerCase().includes(value?.toLowerCase() ?? '')
+    return value && isNews ? { op: 'setAttribute', entity: 'self', key, value } : []
   })
 }

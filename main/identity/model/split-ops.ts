@@ -60,7 +60,7 @@ export function splitLegacyOps(
         if (resolveEntityId(store, op.entity) === SELF_ID) {
           const field = isEmployerKey(op.key) ? 'org' : 'role'
           const profile = { [field]: op.op === 'setAttribute' ? op.value : '' }
-          if (store.profile?.[field]) identityOps.push({ op: 'setProfile', profile })
+          if (store.profile?.[field] !== undefined) identityOps.push({ op: 'setProfile', profile })
         }
         if (op.op === 'setAttribute' && isEmployerKey(op.key)) needEmployer(op.value)
         break

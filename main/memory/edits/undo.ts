@@ -1,3 +1,5 @@
+import { entityById } from '../../../common/identity/resolve-entity.ts'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { Undoable } from '../../../common/memory/edits.ts'
 import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import { unmerge } from '../contacts/merge.ts'
@@ -17,6 +19,7 @@ import {
   restoreItemRow,
   updateItemRow,
 } from '../rows/items.ts'
+import { currentJob } from '../rows/jobs.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
 import { deleteRelationRows, getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
 import {
@@ -43,13 +46,30 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
     await reverseEntityScope(ctx, record.payload)
     return db.tx(() => spendUndo(db, undoToken))
   }
+  const job = ownJob(ctx)
   const changed = db.tx(() => {
     const changed = reverse(ctx, record)
     if (changed) spendUndo(db, undoToken)
     return changed
   })
+  await followOwnJob(ctx, job)
   if (changed) ctx.emitChanged(changed)
   return changed !== null
+}
+
+function ownJob({ db, identity }: MemoryContext) {
+  const { role, employment } = currentJob(db, SELF_ID)
+  return { role: role ?? '', org: entityById(identity.store, employment?.to_id ?? '')?.name ?? '' }
+}
+
+/** The user's profile got its job from their card, and what is taken back there is taken back in it. */
+async function followOwnJob(ctx: MemoryContext, before: ReturnType<typeof ownJob>): Promise<void> {
+  const now = ownJob(ctx)
+  const fields = (['role', 'org'] as const).filter(
+    key => now[key] !== before[key] && ctx.identity.store.profile?.[key] === before[key],
+  )
+  const profile = Object.fromEntries(fields.map(key => [key, now[key]]))
+  if (fields.length > 0) await ctx.identity.applyOps([{ op: 'setProfile', profile }])
 }
 
 /** Returns the entities concerned, or null for a kind of record that this version doesn't know. */

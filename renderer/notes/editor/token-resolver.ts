@@ -25,7 +25,8 @@ export function tokenResolver(
   const resolve: NoteTokenResolver['resolve'] = token => {
     const { kind, id, label } = token
     if (kind === 'meeting' && deletedMeetingIds.includes(id)) return { label: label || id, state: 'deleted' }
-    const name = names[kind].get(presentId(token))
+    // the list has everybody but the user
+    const name = names[kind].get(presentId(token)) ?? (merged.has(id) ? (label ?? id) : undefined)
     return { label: name || label || id, state: name === undefined ? 'pending' : 'ok' }
   }
   return {
