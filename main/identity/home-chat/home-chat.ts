@@ -49,9 +49,9 @@ export class HomeChat extends CancellableRequests {
         opMatchesUserMessage(op, request.question, said) ? 'grounded' : 'refused',
       )
       const { clear, unclear } = withKnownContacts(grounded, said.store)
-      const told = vault.bridge(scope)
-        ? [...clear, ...clear.flatMap(op => ownJob(op, said.store, request.question))]
-        : clear
+      const own = vault.bridge(scope) ? clear.flatMap(op => ownJob(op, said.store, request.question)) : []
+      // first, as a new employer ends the other jobs, also one that was told beside it
+      const told = [...own, ...clear]
       const { changes, savedOps } =
         told.length > 0 ? await vault.applyRouted(told, 'chat', scope) : { changes: [], savedOps: [] }
       return {
@@ -85,11 +85,14 @@ export class HomeChat extends CancellableRequests {
 }
 
 /** What the user says of their job goes to their card, too. Models repeat the rest of the profile. */
-function ownJob(op: VaultOp, { profile }: VaultStore, message: string): VaultOp[] {
+function ownJob(op: VaultOp, { profile = {} }: VaultStore, message: string): VaultOp[] {
   if (op.op !== 'setProfile') return []
-  return (['role', 'org'] as const).flatMap(key => {
-    const value = op.profile[key]
-    const isNews = value !== profile?.[key] || message.toLowerCase().includes(value?.toLowerCase() ?? '')
-    return value && isNews ? { op: 'setAttribute', entity: 'self', key, value } : []
-  })
+  const { role = '', org = '' } = op.profile
+  const set = (key: string, value: string) => ({ op: 'setAttribute', entity: 'self', key, value }) as const
+  // the role ends with the former job, unless the user names it again
+  const isRoleTold = role !== profile.role || message.toLowerCase().includes(role.toLowerCase())
+  return [
+    ...(role && isRoleTold ? [set('role', role)] : []),
+    ...(org && org !== profile.org ? [set('org', org)] : []),
+  ]
 }

@@ -52,23 +52,32 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
     if (changed) spendUndo(db, undoToken)
     return changed
   })
-  await followOwnJob(ctx, job)
+  if (changed && EDITS.includes(record.kind)) await followOwnJob(ctx, job)
   if (changed) ctx.emitChanged(changed)
   return changed !== null
 }
 
+/** What an edit of the user's card leaves to take back. */
+const EDITS = ['delete_item', 'restore_item', 'delete_relation', 'restore_relation']
+
+/** As the user's card shows it, and what of it they said themselves. */
 function ownJob({ db, identity }: MemoryContext) {
   const { role, employment } = currentJob(db, SELF_ID)
-  return { role: role ?? '', org: entityById(identity.store, employment?.to_id ?? '')?.name ?? '' }
+  const org = entityById(identity.store, employment?.to_id ?? '')?.name ?? ''
+  const stated = 'SELECT object_text FROM items WHERE subject_id = ? AND object_text = ? AND sticky'
+  return {
+    shown: { role: role ?? '', org },
+    stated: { role: db.scalar<string>(stated, SELF_ID, role) ?? '', org: employment?.sticky ? org : '' },
+  }
 }
 
-/** The user's profile got its job from their card, and what is taken back there is taken back in it. */
+/** An edit of the card also changed the profile, so what is taken back of the one is taken back in the other. */
 async function followOwnJob(ctx: MemoryContext, before: ReturnType<typeof ownJob>): Promise<void> {
   const now = ownJob(ctx)
   const fields = (['role', 'org'] as const).filter(
-    key => now[key] !== before[key] && ctx.identity.store.profile?.[key] === before[key],
+    key => now.shown[key] !== before.shown[key] && ctx.identity.store.profile?.[key] === before.shown[key],
   )
-  const profile = Object.fromEntries(fields.map(key => [key, now[key]]))
+  const profile = Object.fromEntries(fields.map(key => [key, now.stated[key]]))
   if (fields.length > 0) await ctx.identity.applyOps([{ op: 'setProfile', profile }])
 }
 
