@@ -35,6 +35,7 @@ import { keepReplaced, rewriteItem } from './items.ts'
 
 type RowUndo = Exclude<UndoRecord, { kind: 'entity_scope' | 'unmerge' }>
 type Changed = Array<string | null | undefined>
+type Job = ReturnType<typeof ownJob>
 
 /** Reverses a recorded change, once. A reversal that fails leaves the token usable. */
 export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise<boolean> {
@@ -52,13 +53,12 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
     if (changed) spendUndo(db, undoToken)
     return changed
   })
-  if (changed && EDITS.includes(record.kind)) await followOwnJob(ctx, job)
-  if (changed) ctx.emitChanged(changed)
+  if (changed) {
+    await followOwnJob(ctx, job, record.kind.startsWith('restore'))
+    ctx.emitChanged(changed)
+  }
   return changed !== null
 }
-
-/** What an edit of the user's card leaves to take back. */
-const EDITS = ['delete_item', 'restore_item', 'delete_relation', 'restore_relation']
 
 /** As the user's card shows it, and what of it they said themselves. */
 function ownJob({ db, identity }: MemoryContext) {
@@ -71,14 +71,16 @@ function ownJob({ db, identity }: MemoryContext) {
   }
 }
 
-/** An edit of the card also changed the profile, so what is taken back of the one is taken back in the other. */
-async function followOwnJob(ctx: MemoryContext, before: ReturnType<typeof ownJob>): Promise<void> {
-  const now = ownJob(ctx)
-  const fields = (['role', 'org'] as const).filter(
-    key => now.shown[key] !== before.shown[key] && ctx.identity.store.profile?.[key] === before.shown[key],
-  )
-  const profile = Object.fromEntries(fields.map(key => [key, now.stated[key]]))
-  if (fields.length > 0) await ctx.identity.applyOps([{ op: 'setProfile', profile }])
+/** The profile got its job from the card, and loses it with the card. What comes back only fills a gap in it. */
+async function followOwnJob(ctx: MemoryContext, before: Job, comesBack: boolean): Promise<void> {
+  const { shown, stated } = ownJob(ctx)
+  const { profile } = ctx.identity.store
+  const fields = (['role', 'org'] as const).filter(key => {
+    const former = before.shown[key]
+    return shown[key] !== former && profile?.[key] === former && !(comesBack && former)
+  })
+  const job = Object.fromEntries(fields.map(key => [key, stated[key]]))
+  if (fields.length > 0) await ctx.identity.applyOps([{ op: 'setProfile', profile: job }])
 }
 
 /** Returns the entities concerned, or null for a kind of record that this version doesn't know. */
