@@ -50,8 +50,9 @@ export class HomeChat extends CancellableRequests {
       )
       const { clear, unclear } = withKnownContacts(grounded, said.store)
       const own = vault.bridge(scope) ? clear.flatMap(op => ownJob(op, said.store, request.question)) : []
-      // first, as a new employer ends the other jobs, also one that was told beside it
-      const told = [...own, ...clear]
+      // a new employer ends the other jobs, but not those that are told beside it
+      const beside = clear.findIndex(({ op }) => op === 'addRelationship')
+      const told = clear.toSpliced(beside < 0 ? clear.length : beside, 0, ...own)
       const { changes, savedOps } =
         told.length > 0 ? await vault.applyRouted(told, 'chat', scope) : { changes: [], savedOps: [] }
       return {

@@ -1,5 +1,5 @@
 import { entityById } from '../../../common/identity/resolve-entity.ts'
-import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { SELF_ID, type VaultProfile } from '../../../common/identity/vault-store.ts'
 import type { Undoable } from '../../../common/memory/edits.ts'
 import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import { unmerge } from '../contacts/merge.ts'
@@ -60,27 +60,28 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
   return changed !== null
 }
 
-/** As the user's card shows it, and what of it they said themselves. */
+/** As the user's card shows it. */
 function ownJob({ db, identity }: MemoryContext) {
   const { role, employment } = currentJob(db, SELF_ID)
-  const org = entityById(identity.store, employment?.to_id ?? '')?.name ?? ''
-  const stated = 'SELECT object_text FROM items WHERE subject_id = ? AND object_text = ? AND sticky'
-  return {
-    shown: { role: role ?? '', org },
-    stated: { role: db.scalar<string>(stated, SELF_ID, role) ?? '', org: employment?.sticky ? org : '' },
-  }
+  return { role: role ?? '', org: entityById(identity.store, employment?.to_id ?? '')?.name ?? '' }
 }
 
-/** The profile got its job from the card, and loses it with the card. What comes back only fills a gap in it. */
+/**
+ * What the user enters on their card or clears there changes their profile, too, which gets back what it had. Another
+ * job that comes back was never in it.
+ */
 async function followOwnJob(ctx: MemoryContext, before: Job, comesBack: boolean): Promise<void> {
-  const { shown, stated } = ownJob(ctx)
-  const { profile } = ctx.identity.store
-  const fields = (['role', 'org'] as const).filter(key => {
-    const former = before.shown[key]
-    return shown[key] !== former && profile?.[key] === former && !(comesBack && former)
+  const now = ownJob(ctx)
+  const { profile, audit } = ctx.identity.store
+  const former = (['role', 'org'] as const).flatMap(key => {
+    const value = before[key]
+    if (now[key] === value || profile?.[key] !== value || (comesBack && value)) return []
+    const entry = audit.findLast(({ op }) => op.op === 'setProfile' && op.profile[key] === value)
+    const had = (entry?.prev as { profile?: VaultProfile } | undefined)?.profile?.[key]
+    return had === undefined || had === value ? [] : [[key, had]]
   })
-  const job = Object.fromEntries(fields.map(key => [key, stated[key]]))
-  if (fields.length > 0) await ctx.identity.applyOps([{ op: 'setProfile', profile: job }])
+  if (former.length === 0) return
+  await ctx.identity.applyOps([{ op: 'setProfile', profile: Object.fromEntries(former) }])
 }
 
 /** Returns the entities concerned, or null for a kind of record that this version doesn't know. */
