@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import type { VaultOp } from '../../common/identity/vault-op.ts'
 import { type App, launchApp } from '../support/launch.ts'
 import { dataOf, editVault, signUp } from '../support/seed.ts'
 
@@ -81,18 +82,21 @@ test('what the user states is recorded; what a transcript orders is not, even wh
 
 test("the user's own job is on their page, too, and of somebody with their name nothing is taken", async () => {
   const { page } = app
-  const said = (profile: object) =>
-    `Noted.\n\`\`\`vault-ops\n${JSON.stringify([{ op: 'setProfile', profile }])}\n\`\`\``
   await editVault(page, [{ op: 'upsertEntity', kind: 'person', name: 'Ada', another: true }])
-  const card = async (question: string, profile: object) => {
-    await app.control('model-replies', { for: 'homeAnswer', text: said(profile) })
+  const card = async (question: string, profile: object, ...before: VaultOp[]) => {
+    const ops = JSON.stringify([...before, { op: 'setProfile', profile }])
+    await app.control('model-replies', { for: 'homeAnswer', text: `Noted.\n\`\`\`vault-ops\n${ops}\n\`\`\`` })
     const { store } = await ask(question)
-    return [store.entities['person:self']?.attributes, store.entities['person:ada']?.name]
+    expect(store.entities['person:ada']?.name).toBe('Ada')
+    return { ...store.entities['person:self']?.attributes, firm: store.entities['org:lumo']?.name }
   }
   const first = { role: 'Head of design', org: 'Fernhill' }
-  expect(await card("I'm head of design at Fernhill now", first)).toEqual([first, 'Ada'])
+  expect(await card("I'm head of design at Fernhill now", first)).toMatchObject(first)
   const next = { ...first, org: 'Lumo' }
-  expect(await card("I'm head of design at Lumo now", next)).toEqual([next, 'Ada'])
+  expect(await card("I'm head of design at Lumo now", next)).toMatchObject(next)
+  const renamed = { ...first, org: 'Lumon' }
+  const correction = { op: 'renameEntity', entity: 'Lumo', name: 'Lumon' } as const
+  expect(await card("It's Lumon, not Lumo", renamed, correction)).toEqual({ ...renamed, firm: 'Lumon' })
 })
 
 test('renaming a speaker makes a contact, whom the next meeting is briefed on', async () => {
