@@ -1,5 +1,3 @@
-import { entityById } from '../../../common/identity/resolve-entity.ts'
-import { SELF_ID, type VaultProfile } from '../../../common/identity/vault-store.ts'
 import type { Undoable } from '../../../common/memory/edits.ts'
 import { holdersOfFormerIds } from '../contacts/follow-identity.ts'
 import { unmerge } from '../contacts/merge.ts'
@@ -19,7 +17,6 @@ import {
   restoreItemRow,
   updateItemRow,
 } from '../rows/items.ts'
-import { currentJob } from '../rows/jobs.ts'
 import { restoreNote, softDeleteNote } from '../rows/notes.ts'
 import { deleteRelationRows, getRelationRow, relationPatchOf, updateRelationRow } from '../rows/relations.ts'
 import {
@@ -35,7 +32,6 @@ import { keepReplaced, rewriteItem } from './items.ts'
 
 type RowUndo = Exclude<UndoRecord, { kind: 'entity_scope' | 'unmerge' }>
 type Changed = Array<string | null | undefined>
-type Job = ReturnType<typeof ownJob>
 
 /** Reverses a recorded change, once. A reversal that fails leaves the token usable. */
 export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise<boolean> {
@@ -47,41 +43,13 @@ export async function undo(ctx: MemoryContext, { undoToken }: Undoable): Promise
     await reverseEntityScope(ctx, record.payload)
     return db.tx(() => spendUndo(db, undoToken))
   }
-  const job = ownJob(ctx)
   const changed = db.tx(() => {
     const changed = reverse(ctx, record)
     if (changed) spendUndo(db, undoToken)
     return changed
   })
-  if (changed) {
-    await followOwnJob(ctx, job, record.kind.startsWith('restore'))
-    ctx.emitChanged(changed)
-  }
+  if (changed) ctx.emitChanged(changed)
   return changed !== null
-}
-
-/** As the user's card shows it. */
-function ownJob({ db, identity }: MemoryContext) {
-  const { role, employment } = currentJob(db, SELF_ID)
-  return { role: role ?? '', org: entityById(identity.store, employment?.to_id ?? '')?.name ?? '' }
-}
-
-/**
- * What the user enters on their card or clears there changes their profile, too, which gets back what it had. Another
- * job that comes back was never in it.
- */
-async function followOwnJob(ctx: MemoryContext, before: Job, comesBack: boolean): Promise<void> {
-  const now = ownJob(ctx)
-  const { profile, audit } = ctx.identity.store
-  const former = (['role', 'org'] as const).flatMap(key => {
-    const value = before[key]
-    if (now[key] === value || profile?.[key] !== value || (comesBack && value)) return []
-    const entry = audit.findLast(({ op }) => op.op === 'setProfile' && op.profile[key] === value)
-    const had = (entry?.prev as { profile?: VaultProfile } | undefined)?.profile?.[key]
-    return had === undefined || had === value ? [] : [[key, had]]
-  })
-  if (former.length === 0) return
-  await ctx.identity.applyOps([{ op: 'setProfile', profile: Object.fromEntries(former) }])
 }
 
 /** Returns the entities concerned, or null for a kind of record that this version doesn't know. */

@@ -234,17 +234,13 @@ test('the card’s employer and role replace the learned ones, and clearing them
 })
 
 test('the user’s job in their profile follows their card, once they have told it', async () => {
-  const { ctx, db, apply } = await routed()
+  const { ctx, apply } = await routed()
   const set = (key: string, value: string) => ({ op: 'setAttribute', entity: 'self', key, value }) as const
   await apply('manual', { op: 'setProfile', profile: { name: 'Ada' } }, set('role', 'Pilot'))
   expect(ctx.identity.store.profile).toEqual({ name: 'Ada' })
   await apply('chat', { op: 'setProfile', profile: { role: 'Pilot', org: 'Acme' } })
   await apply('manual', { ...set('role', 'CFO'), entity: 'Ada' }, set('org', 'Lumo'))
   expect(ctx.identity.store.profile).toEqual({ name: 'Ada', role: 'CFO', org: 'Lumo' })
-  await apply('manual', set('org', 'Silva'))
-  const changes = `SELECT undo_token FROM audit WHERE op LIKE '%relation%' ORDER BY rowid DESC LIMIT 2`
-  for (const undoToken of db.column<string>(changes)) await undo(ctx, { undoToken })
-  expect(ctx.identity.store.profile).toMatchObject({ org: 'Lumo' })
   await apply('manual', { op: 'deleteAttribute', entity: 'person:self', key: 'org' })
   expect(ctx.identity.store.profile).toMatchObject({ org: '' })
   await apply('manual', set('org', 'Brix'))
