@@ -1,6 +1,7 @@
 import { ArrowUp, Square } from 'lucide-react'
-import type { Ref } from 'react'
+import type { RefObject } from 'react'
 import { isComposing } from '../kit/behaviour/composing.ts'
+import { focusOnPress } from '../kit/behaviour/focus.ts'
 import { IconButton } from '../kit/IconButton.tsx'
 import { ResearchNoteLine } from '../memory/display/Badges.tsx'
 import type { ChatThread } from '../research/chat-thread.ts'
@@ -13,7 +14,7 @@ interface ChatComposerProps {
   thread: ChatThread
   input: string
   onInput: (input: string) => void
-  fieldRef: Ref<HTMLTextAreaElement>
+  fieldRef: RefObject<HTMLTextAreaElement | null>
   researchOn: boolean
   onToggleResearch: () => void
   onAsk: (question: string) => void
@@ -33,7 +34,7 @@ export function ChatComposer({
   return (
     <div className={styles.composer}>
       {researchOn && <ResearchNoteLine />}
-      <div className={styles.field}>
+      <div className={styles.field} {...focusOnPress(fieldRef)}>
         <textarea
           ref={fieldRef}
           rows={1}
@@ -48,16 +49,19 @@ export function ChatComposer({
           }}
         />
         <ResearchToggle on={researchOn} onToggle={onToggleResearch} />
-        {asking ? (
-          <IconButton icon={Square} label={t('vault.noteMicStop')} onClick={() => stopAnswer(thread)} />
-        ) : (
-          <IconButton
-            icon={ArrowUp}
-            label={t('vault.send')}
-            disabled={!input.trim()}
-            onClick={() => onAsk(input)}
-          />
-        )}
+        <IconButton
+          icon={asking ? Square : ArrowUp}
+          label={t(asking ? 'vault.noteMicStop' : 'vault.send')}
+          disabled={!asking && !input.trim()}
+          onClick={({ detail }) => {
+            // the second half of a double click would stop what the first has asked
+            if (detail === 2) return
+            if (asking) stopAnswer(thread)
+            else onAsk(input)
+            // the button may be disabled next, and a key that pressed it would lose its place
+            fieldRef.current?.focus()
+          }}
+        />
       </div>
     </div>
   )

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { ChatMessage, StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { pressByHand } from '../support/hand.ts'
 import { type App, launchApp } from '../support/launch.ts'
 import { signUp } from '../support/seed.ts'
 import { VirtualSound } from '../support/virtual-sound.ts'
@@ -108,6 +109,36 @@ test('an answer cites its line, shows markup as text, and is there again later',
   await button('Back').click()
   await openChat(id)
   await reads('by Friday')
+})
+
+test('who presses a button beside the field goes on typing in it', async () => {
+  const { keyboard } = app.page
+  const { id, folder } = await saveMeeting('Typing')
+  await openChat(id)
+  const search = app.page.getByTitle('Search all your past meetings for the next question')
+  await pressByHand(search)
+  await keyboard.type('Who pays')
+  expect(await search.getAttribute('aria-pressed')).toBe('true')
+  await pressByHand(search)
+  await keyboard.type(' for it?')
+
+  const text = `Well ${'then '.repeat(500)}`
+  await nextAnswer({ text, pieceMs: 50 })
+  await button('Send').dblclick({ delay: 40 })
+  await keyboard.type('And by when')
+  await reads('Well then')
+  await pressByHand(button('Stop'))
+  await keyboard.type(', Anna?')
+  await button('Send').waitFor()
+  expect(await field().inputValue()).toBe('And by when, Anna?')
+
+  await nextAnswer({ text: 'In May.' })
+  for (const key of ['Tab', 'Tab', 'Enter']) await keyboard.press(key)
+  await expect
+    .poll(() => storedChat(folder))
+    .toEqual(['Who pays for it?', expect.stringMatching(/^Well then/), 'And by when, Anna?', 'In May.'])
+  await keyboard.type('Thanks')
+  expect(await field().inputValue()).toBe('Thanks')
 })
 
 test('an answer goes to the meeting where it was asked, whatever is shown by then', async () => {

@@ -5,6 +5,7 @@ import type { VaultStore } from '../../../common/identity/vault-store.ts'
 import { bridge } from '../../bridge/pellwyn.ts'
 import { changeVault } from '../../contacts/change-vault.ts'
 import { isComposing } from '../../kit/behaviour/composing.ts'
+import { focusOnPress } from '../../kit/behaviour/focus.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import layout from '../../kit/layout.module.css'
 import type { Notify } from '../../kit/notice.ts'
@@ -64,12 +65,14 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
     if (!canSend) return
     onAsk(draft.text)
     setDraft({ text: '', caret: 0 })
+    // the button is disabled now, and a key that pressed it would lose its place
+    field.current?.focus()
   }
 
   return (
     <>
       {researchOn && <ResearchNoteLine />}
-      <div className={styles.box} data-research={researchOn}>
+      <div className={styles.box} data-research={researchOn} {...focusOnPress(field)}>
         <EntityMentionMenu menu={menu} />
         <input
           {...menu.fieldProps}

@@ -1,3 +1,5 @@
+import type { MouseEvent, RefObject } from 'react'
+
 const FOCUSABLE_SELECTOR = [
   'a[href]',
   'button:not([disabled])',
@@ -31,4 +33,15 @@ export function wrapTab(event: KeyboardEvent, container: HTMLElement): void {
   if (first && next === null) return
   event.preventDefault()
   ;(next ?? container).focus()
+}
+
+/** For the box around a field: whoever presses a button in it can go on typing. */
+export function focusOnPress(field: RefObject<HTMLElement | null>) {
+  return {
+    onMouseDown(event: MouseEvent) {
+      if (event.target === field.current) return
+      event.preventDefault()
+      field.current?.focus()
+    },
+  }
 }
