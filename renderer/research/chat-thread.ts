@@ -80,6 +80,8 @@ export class ChatThread {
 
   /** Research is offered for as long as the user stays with the chat. */
   withdrawOffers(): void {
+    // with every change the chat scrolls to its end
+    if (!this.state.entries.some(({ offer }) => offer)) return
     this.useState.setState(({ entries }) => ({ entries: entries.map(({ offer: _, ...entry }) => entry) }))
   }
 

@@ -76,15 +76,18 @@ async function research(question: string) {
 
 test('a question from the home screen is answered, its citation opens the line, and the way back shows the chat', async () => {
   const { page } = app
-  await nextReply('homeAnswer', 'It is 4,000 euros [S1] [S9].')
+  await nextReply('homeAnswer', `It is 4,000 euros [S1] [S9].${'\n\nAnd so on.'.repeat(50)}`)
   await page.getByRole('main').getByRole('textbox').first().fill('What is the retainer?')
   await page.keyboard.press('Enter')
   await page.getByTestId('passage-cite-S1').waitFor()
+  expect(await composer().evaluate(field => field === document.activeElement)).toBe(true)
   expect(await page.getByTestId('vault-answer').innerText()).not.toContain('S9')
   await page.getByTestId('passage-cite-S1').click()
   await page.locator('#rev-utt-1[class*=cited]').waitFor()
   await button('Back').click()
   await text('It is 4,000 euros').waitFor()
+  await page.waitForTimeout(300)
+  expect((await page.getByTestId('passage-cite-S1').boundingBox())?.y).toBeGreaterThan(0)
   // the sources are kept with the conversation
   await page.reload()
   await page.getByRole('searchbox').waitFor()

@@ -72,7 +72,11 @@ export function useHomeChat(notify: Notify, onNewChat: () => void) {
 
   const onPageOpen = useEffectEvent(async () => {
     const pending = useMemoryStore.getState().consumePendingAsk()
-    if (pending) return ask(pending.question, pending.forceResearch)
+    if (pending) {
+      // who types in the command menu by now goes on there
+      if (!document.activeElement?.matches(':read-write')) onNewChat()
+      return ask(pending.question, pending.forceResearch)
+    }
     const started = step.current
     const restored = await conversationToRestore()
     if (step.current === started) show(restored)
