@@ -5,6 +5,7 @@ import type { IpcResult } from '../../bridge/contract.ts'
 import type { NoteFilter, NoteSummary } from '../../common/memory/notes.ts'
 import type { ProjectOverview } from '../../common/memory/views.ts'
 import { applyNoteListUpdate, noteRowVersion } from '../../common/notes/note-list-update.ts'
+import { useSteadyOrder } from '../kit/behaviour/steady-order.ts'
 import { selectClass } from '../kit/fields.ts'
 import layout from '../kit/layout.module.css'
 import { SearchField } from '../kit/SearchField.tsx'
@@ -66,6 +67,7 @@ export function NoteList({ notes, projects, filter, onFilter, onOpen }: NoteList
   const t = useTranslate()
   const n = notes?.length ?? 0
   const query = filter.query.trim()
+  const { rows, list } = useSteadyOrder(notes ?? NO_NOTES, note => `${note.id} ${query}`)
   return (
     <>
       <SearchField
@@ -94,14 +96,9 @@ export function NoteList({ notes, projects, filter, onFilter, onOpen }: NoteList
         </select>
       </div>
       <MutedNote>{n === 1 ? t('notesFeature.countOne') : t('notesFeature.count', { n })}</MutedNote>
-      <div className={styles.list}>
+      <div className={styles.list} {...list}>
         {notes?.length === 0 && query && <MutedNote>{t('notesFeature.noResults', { query })}</MutedNote>}
-        <VirtualList
-          items={notes ?? []}
-          itemKey={note => note.id}
-          height={() => 88}
-          label={t('notesFeature.title')}
-        >
+        <VirtualList items={rows} itemKey={note => note.id} height={() => 88} label={t('notesFeature.title')}>
           {note => <NoteRow note={note} onOpen={onOpen} />}
         </VirtualList>
       </div>

@@ -4,6 +4,7 @@ import { sortCommitments } from '../../common/memory/commitment-order.ts'
 import type { MeetingActionItem, NoteTask } from '../../common/memory/notes.ts'
 import { setQueryData } from '../bridge/query.ts'
 import { Button } from '../kit/Button.tsx'
+import { useSteadyOrder } from '../kit/behaviour/steady-order.ts'
 import { Tag } from '../kit/Chip.tsx'
 import { linkClass } from '../kit/fields.ts'
 import layout from '../kit/layout.module.css'
@@ -20,6 +21,8 @@ import { formatShortDate } from '../texts/short-date.ts'
 import { shownTitle } from '../texts/shown-title.ts'
 import styles from './NotesView.module.css'
 
+const taskKey = ({ noteId, line }: NoteTask) => `${noteId}:${line}`
+
 /** The checklist items of all notes, then the action items of recent meetings. */
 export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void }) {
   const t = useTranslate()
@@ -27,6 +30,7 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
   const tasks = useMemoryQuery(['notesTasks'], memory => memory.notesTasks())
   const actions = useMemoryQuery(['meetingActions'], memory => memory.meetingActions()).data ?? []
   const shown = tasks.data?.filter(task => showDone || !task.done) ?? []
+  const { rows, list } = useSteadyOrder(shown, taskKey)
   const shownActions = sortActions(actions.filter(({ item }) => showDone || !isSettled(item)))
   return (
     <div className={styles.column}>
@@ -40,9 +44,11 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
       >
         {tasks.isError && <MemoryQueryState query={tasks}>{() => null}</MemoryQueryState>}
         {tasks.isSuccess && shown.length === 0 && <MutedNote>{t('notesFeature.task.empty')}</MutedNote>}
-        <VirtualList items={shown} itemKey={task => `${task.noteId}:${task.line}`} height={() => 52}>
-          {task => <TaskRow task={task} onOpenNote={onOpenNote} />}
-        </VirtualList>
+        <div {...list}>
+          <VirtualList items={rows} itemKey={taskKey} height={() => 52}>
+            {task => <TaskRow task={task} onOpenNote={onOpenNote} />}
+          </VirtualList>
+        </div>
       </MemorySection>
       {shownActions.length > 0 && (
         <MemorySection title={t('notesFeature.task.fromMeetings')}>

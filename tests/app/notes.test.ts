@@ -2,6 +2,7 @@ import type { Locator } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { pressByHand } from '../support/hand.ts'
 import { type App, launchApp } from '../support/launch.ts'
 import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../support/seed.ts'
 
@@ -210,6 +211,25 @@ test('tasks copied from their list keep their boxes in a note', async () => {
   await page.keyboard.press('Control+c')
   const copied = await page.evaluate(() => navigator.clipboard.readText())
   expect(copied).toContain('- [ ] call Ben\n- [x] 見積もり\n\na*b')
+})
+
+test('tasks keep their places under the pointer, and are sorted once it leaves', async () => {
+  const { page } = app
+  const save = async (markdown: string, id?: string) =>
+    dataOf(await page.evaluate(note => pellwyn.memory.noteSave(note), { markdown, id }))
+  const { id } = await save('- [ ] Oars\n- [ ] Sails\n- [ ] Ropes')
+  await save('- [ ] Maps\n- [ ] Flags')
+  await press(page.getByRole('tab', { name: 'Tasks' }))
+  const tasks = () =>
+    page.locator('label', { hasText: /^(Oars|Sails|Ropes|Nets|Maps|Flags)$/ }).allTextContents()
+  await poll(tasks).toEqual(['Maps', 'Flags', 'Oars', 'Sails', 'Ropes'])
+  await pressByHand(page.getByRole('checkbox', { name: 'Oars' }))
+  await poll(texts).toContain('- [x] Oars\n- [ ] Sails\n- [ ] Ropes')
+  await save('- [x] Oars\n- [ ] Sails\n- [ ] Nets', id)
+  await page.getByRole('checkbox', { name: 'Nets' }).waitFor()
+  expect(await tasks()).toEqual(['Maps', 'Flags', 'Sails', 'Nets'])
+  await page.mouse.move(0, 0)
+  await poll(tasks).toEqual(['Sails', 'Nets', 'Maps', 'Flags'])
 })
 
 test('a click into a link sets the caret, and with Ctrl it opens', async () => {

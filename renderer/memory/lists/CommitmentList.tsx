@@ -3,6 +3,7 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
 import { Button } from '../../kit/Button.tsx'
+import { useSteadyOrder } from '../../kit/behaviour/steady-order.ts'
 import layout from '../../kit/layout.module.css'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { MemoryApi } from '../client/api.ts'
@@ -14,9 +15,10 @@ import styles from './lists.module.css'
 
 export function CommitmentList({ items }: { items: readonly MemoryItem[] }) {
   const t = useTranslate()
+  const { rows, list } = useSteadyOrder(sortCommitments(items), item => item.id)
   return (
-    <ul className={layout.list}>
-      {sortCommitments(items).map(item => (
+    <ul className={layout.list} {...list}>
+      {rows.map(item => (
         <li key={item.id} className={layout.row}>
           <span className={styles.dot} data-state={item.commitmentState ?? 'open'} />
           <CommitmentLine text={item.statement} commitment={item}>

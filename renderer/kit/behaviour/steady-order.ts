@@ -1,0 +1,18 @@
+import { useState } from 'react'
+
+/**
+ * The rows of a list that sorts itself, in the order they had when the pointer came or last pressed: else the next
+ * press would hit another row. Once the pointer leaves or a new row comes, they are sorted again. `list` is for the
+ * element around them.
+ */
+export function useSteadyOrder<Item>(sorted: readonly Item[], keyOf: (item: Item) => string) {
+  const [order, setOrder] = useState<string[]>()
+  const known = order && new Map(sorted.map(item => [keyOf(item), item]))
+  const kept = order?.flatMap(key => known?.get(key) ?? [])
+  const rows = kept?.length === sorted.length ? kept : sorted
+  const keep = () => setOrder(rows.map(keyOf))
+  return {
+    rows,
+    list: { onPointerEnter: keep, onPointerDown: keep, onPointerLeave: () => setOrder(undefined) },
+  }
+}
