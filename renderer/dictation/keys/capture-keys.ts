@@ -84,6 +84,9 @@ export function captureKeys(
   window.addEventListener('keydown', onKey, options)
   window.addEventListener('keyup', onKey, options)
   window.addEventListener('mouseup', onButton, options)
+  // whoever presses something else is done here, and may go on to type
+  const button = document.activeElement
+  window.addEventListener('click', ({ target }) => button?.contains(target as Node) || onEnd(null), options)
 
   const recorder = viaHelper ? bridge()?.dictation.recorder : undefined
   const unsubscribe = recorder?.onKey(key => {
