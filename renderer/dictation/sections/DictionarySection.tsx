@@ -92,6 +92,7 @@ export function DictationDictionarySection({ state }: { state: DictationStatus }
               className={inputClass}
               autoComplete="off"
               maxLength={name === 'word' ? MAX_TERM_CHARS : undefined}
+              required={name === 'word'}
             />
           </label>
         ))}

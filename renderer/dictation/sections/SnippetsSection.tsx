@@ -38,11 +38,17 @@ export function DictationSnippetsSection() {
       <form className={styles.form} action={add}>
         <label>
           {t('dictation.snippets.trigger')}
-          <input name="trigger" className={inputClass} autoComplete="off" maxLength={MAX_TERM_CHARS} />
+          <input
+            name="trigger"
+            className={inputClass}
+            autoComplete="off"
+            maxLength={MAX_TERM_CHARS}
+            required
+          />
         </label>
         <label className={styles.wide}>
           {t('dictation.snippets.text')}
-          <textarea name="text" className={textareaClass} rows={3} maxLength={MAX_SNIPPET_CHARS} />
+          <textarea name="text" className={textareaClass} rows={3} maxLength={MAX_SNIPPET_CHARS} required />
         </label>
         <Button variant="secondary">{t('dictation.snippets.add')}</Button>
       </form>
