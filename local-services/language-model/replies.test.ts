@@ -224,10 +224,10 @@ test.each(['Ben is no longer the CFO at Lumo, he left in May.', "Omar works at L
 const world = 'We print posters. People I meet with often: Dana Whitlock is the CFO at Norvale.'
 test.each([
   [`I'm Eva, VP of Sales at Marks & Co. ${world}`, 'VP of Sales, Marks & Co', `I'm Eva. ${world}`],
-  [`I'm Ada King, VP of Sales at Marks & Co. ${world}`, 'VP of Sales, Marks & Co', world],
+  [`I'm Ada King, VP of Sales at Marks & Co. ${world}`, 'VP of Sales, Marks & Co', `I'm Ada King. ${world}`],
   [`I'm Ada, CTO at Lumo and advisor at Norvale. ${world}`, null],
   [`I'm Ada, CEO of Lumo and advisor at Norvale. ${world}`, null],
-  [`I'm Ada, nurse at St. John Ltd. ${world}`, null],
+  [`I'm Ada, nurse at St. John Ltd. ${world}`, 'nurse, St. John Ltd', `I'm Ada. ${world}`],
   [`I'm Ada, intern at Lumo since May. ${world}`, null],
   [`I'm Ada, on parental leave at Lumo. ${world}`, null],
   [`I'm Ada, freelancer at home. ${world}`, null],

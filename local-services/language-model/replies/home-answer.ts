@@ -18,7 +18,7 @@ export const homeAnswer: ReplyForm = {
   asks: ({ system }) => system.startsWith('You are Tavrine Home'),
   isProse: () => true,
   reply: ({ system, user }) => {
-    const introduction = introductionOps(user, system)
+    const introduction = introductionOps(user)
     const ops = introduction.length > 0 ? introduction : statedOps(user)
     if (ops.length > 0)
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
