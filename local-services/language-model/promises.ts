@@ -58,11 +58,10 @@ const TALK = startingWith(`
 /** Nothing that anybody waits for. This beats all lists above. */
 const NO_TASKS = startingWith(`
   start, begin, kick off, hand over to, hand you over/back, move on, pick up where, bring … to a close, call it, call the/this meeting
-  call the/this (?:\\S+ )?hearing/session/\\S*committee/commission/council/board/panel/assembly/senate/house/court (?:back )?to order(?! (?!now|at)\\w)
   explain, say, show, tell you/us, talk/speak about, talk/speak to you/us/that/this, take/walk/run you/us(?: \\S+){0,4} through, sort of
   let you/me/us go/get, catch you/up, be, go, leave for/on/at/tomorrow/tonight, leave it/that until/till/for/there, arrive, stay, fly
   see, meet, join, miss, make it, have to, need, know, think, bet, believe, forget, try, wait, quickly, not, never, usually, probably
-  update the house/team/group/committee/board on how/where/what, let me know if you
+  update the house/team/group/committee/board on how/where/what, let me know if you, call … to order$
 `)
 
 /** Before "I'll", "could you" and the like, with "$" right before it: others say it, it is in doubt, or a habit. */
