@@ -97,6 +97,11 @@ test("the user's own job is on their page, too, and of somebody with their name 
   const renamed = { ...first, org: 'Lumon' }
   const correction = { op: 'renameEntity', entity: 'Lumo', name: 'Lumon' } as const
   expect(await card("It's Lumon, not Lumo", renamed, correction)).toEqual({ ...renamed, firm: 'Lumon' })
+  expect(await card("I've moved to Silva", { org: 'Silva' })).toMatchObject({ ...first, org: 'Silva' })
+  const beside = { op: 'addRelationship', from: 'self', to: 'Pine', type: 'works_at' } as const
+  const known = { ...first, org: 'Silva' }
+  expect(await card('I also work at Pine', known, beside)).toMatchObject({ org: 'Pine' })
+  expect(await card('We print posters', { ...known, about: 'Posters' })).toMatchObject({ org: 'Pine' })
 })
 
 test('renaming a speaker makes a contact, whom the next meeting is briefed on', async () => {

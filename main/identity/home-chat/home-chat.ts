@@ -1,6 +1,6 @@
 import type { HomeAnswer, VaultAskRequest } from '../../../common/home-chat.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
-import type { VaultStore } from '../../../common/identity/vault-store.ts'
+import { SELF_ID, type VaultProfile, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { type AccountScope, throwIfAccountChanged } from '../../basics/account-scope.ts'
 import { CancellableRequests } from '../../basics/cancellable-requests.ts'
 import { type MessageContext, opMatchesUserMessage } from '../model/grounding.ts'
@@ -49,7 +49,8 @@ export class HomeChat extends CancellableRequests {
         opMatchesUserMessage(op, request.question, said) ? 'grounded' : 'refused',
       )
       const { clear, unclear } = withKnownContacts(grounded, said.store)
-      const own = vault.bridge(scope) ? clear.flatMap(op => ownJob(op, said.store, request.question)) : []
+      const shown = vault.project(said.store, scope)
+      const own = vault.bridge(scope) ? clear.flatMap(op => ownJob(op, shown, request.question)) : []
       // a new employer ends the other jobs, but not those that are told beside it
       const beside = clear.findIndex(({ op }) => op === 'addRelationship')
       const told = clear.toSpliced(beside < 0 ? clear.length : beside, 0, ...own)
@@ -85,15 +86,16 @@ export class HomeChat extends CancellableRequests {
   }
 }
 
-/** What the user says of their job goes to their card, too. Models repeat the rest of the profile. */
-function ownJob(op: VaultOp, { profile = {} }: VaultStore, message: string): VaultOp[] {
+/** What the user says of their job goes to their card, too, where the role moves along to a new employer. */
+function ownJob(op: VaultOp, { profile = {}, entities }: VaultStore, message: string): VaultOp[] {
   if (op.op !== 'setProfile') return []
-  const { role = '', org = '' } = op.profile
+  const { role, org } = op.profile
+  const card: VaultProfile = entities[SELF_ID]?.attributes ?? {}
+  // models repeat the rest of the profile, and so what the user has taken back on the card
+  const isNamed = (value: string) => message.toLowerCase().includes(value.toLowerCase())
+  const isRoleTold = role && (role !== profile.role || isNamed(role))
+  const isMoving = org && (org !== profile.org || (!card.org && isNamed(org)))
+  const does = isRoleTold ? role : isMoving && card.role
   const set = (key: string, value: string) => ({ op: 'setAttribute', entity: 'self', key, value }) as const
-  // the role ends with the former job, unless the user names it again
-  const isRoleTold = role !== profile.role || message.toLowerCase().includes(role.toLowerCase())
-  return [
-    ...(role && isRoleTold ? [set('role', role)] : []),
-    ...(org && org !== profile.org ? [set('org', org)] : []),
-  ]
+  return [...(does ? [set('role', does)] : []), ...(isMoving ? [set('org', org)] : [])]
 }
