@@ -5,6 +5,7 @@ import { useMeetingStore } from '../store/meeting-store.ts'
 const NEAR_END = 50
 /** So long after the user turned the wheel up, new text doesn't pull them back. */
 const WHEEL_MS = 300
+const WAIT_MS = 100
 
 export interface FollowedEnd {
   toEnd: () => void
@@ -35,12 +36,25 @@ export function useFollowEnd(
   useEffect(() => {
     const view = scroller.current
     if (!view || !content.current) return
+    // whoever comes back from another page stands at the beginning
+    const { highlightUtteranceId, setAutoScroll } = useMeetingStore.getState()
+    if (highlightUtteranceId === null) setAutoScroll(true)
     let wheelUpAt = Number.NEGATIVE_INFINITY
     let last = { top: view.scrollTop, distance: 0 }
-    const observer = new ResizeObserver(() => {
+    let waiting: ReturnType<typeof setTimeout> | undefined
+    const follow = () => {
+      clearTimeout(waiting)
       const isTurning = performance.now() - wheelUpAt < WHEEL_MS
-      if (useMeetingStore.getState().isAutoScrollEnabled && !isTurning) toEnd()
-    })
+      if (!useMeetingStore.getState().isAutoScrollEnabled || isTurning) return
+      // what is pressed, or where a speaker gets a name, must not move away
+      if (view.querySelector(':active') || document.activeElement?.closest('[role=dialog]')) {
+        // nor glide on
+        view.scrollTo({ top: view.scrollTop, behavior: 'instant' })
+        last = { top: view.scrollTop, distance: distanceToEnd(view) }
+        waiting = setTimeout(follow, WAIT_MS)
+      } else toEnd()
+    }
+    const observer = new ResizeObserver(follow)
     observer.observe(view)
     observer.observe(content.current)
     const onWheel = (event: WheelEvent) => {
@@ -59,10 +73,13 @@ export function useFollowEnd(
         view.scrollTo({ top: now.top, behavior: 'instant' })
       } else if (!isAutoScrollEnabled && !wentUp && isNearEnd && !isHeld.current) setAutoScroll(true)
     }
+    view.addEventListener('pointerdown', follow)
     view.addEventListener('wheel', onWheel, { passive: true })
     view.addEventListener('scroll', onScroll, { passive: true })
     return () => {
+      clearTimeout(waiting)
       observer.disconnect()
+      view.removeEventListener('pointerdown', follow)
       view.removeEventListener('wheel', onWheel)
       view.removeEventListener('scroll', onScroll)
     }
