@@ -40,8 +40,11 @@ export function IdentityChooser({ name, resolution, onChoose, onCreate, onCancel
   const chosen = candidates.find(({ entityId }) => entityId === chosenId)
   const { deletedNameAt } = resolution
   const form = useRef<HTMLFormElement>(null)
-  // the question stands where a field had the keyboard
-  useEffect(() => form.current?.querySelector<HTMLElement>(':checked')?.focus(), [])
+  // the question stands where a field had the keyboard, unless its user types the next name already
+  useEffect(() => {
+    if (!document.activeElement?.matches(':read-write'))
+      form.current?.querySelector<HTMLElement>(':checked')?.focus()
+  }, [])
   return (
     <Form ref={form} className={styles.chooser} onSubmit={() => chosen && onChoose(chosen)}>
       <p id={`${group}-question`} className={styles.question}>

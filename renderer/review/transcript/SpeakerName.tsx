@@ -74,6 +74,8 @@ export function SpeakerName({ speakerId, label, color, className }: SpeakerNameP
           label={t('review.speakerName')}
           style={{ width: 300 }}
           onOpenChange={() => question.answer(null)}
+          onOpenAutoFocus={event => event.preventDefault()}
+          onFocusOutside={event => event.preventDefault()}
           onCloseAutoFocus={event => {
             event.preventDefault()
             if (document.activeElement === document.body) question.anchor.focus({ preventScroll: true })
