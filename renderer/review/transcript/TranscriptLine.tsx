@@ -2,6 +2,7 @@ import { type ComponentProps, memo, useState } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
+import { hasMarkedText } from '../../kit/behaviour/marked-text.ts'
 import { classNames } from '../../kit/class-names.ts'
 import layout from '../../kit/layout.module.css'
 import { type LineCorrection, LineEditor } from '../../speakers/LineEditor.tsx'
@@ -85,8 +86,7 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
             lang={line.language}
             className={styles.text}
             onClick={() => {
-              // who marks text to copy it ends with a click, too
-              if (getSelection()?.isCollapsed !== false) edit()
+              if (!hasMarkedText()) edit()
             }}
             onKeyDown={event => {
               if (event.key !== 'Enter' && event.key !== ' ') return
