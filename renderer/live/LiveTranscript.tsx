@@ -1,5 +1,13 @@
 import { ArrowDown } from 'lucide-react'
-import { type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type RefObject,
+  startTransition,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { speakerLabels } from '../../common/speakers/speaker-labels.ts'
@@ -118,16 +126,18 @@ function useEditedLine(content: RefObject<HTMLElement | null>, { hold, release }
   const endEdit = useCallback(
     (id: string) => {
       // whoever left by the mouse is somewhere else already
-      if (content.current?.contains(document.activeElement)) returnTo.current = id
-      setEdited(null)
+      returnTo.current = content.current?.contains(document.activeElement) ? id : null
+      // the lines beside it are drawn anew: a click on one of them comes first, and may open the next editor
+      startTransition(() => setEdited(now => (now?.id === id ? null : now)))
     },
     [content],
   )
+  const isEditing = edited !== null
   useEffect(() => {
-    if (edited) return release
-    if (returnTo.current) lineElement(content.current, returnTo.current)?.focus({ preventScroll: true })
-    returnTo.current = null
-  }, [edited, content, release])
+    if (isEditing) return release
+    if (returnTo.current && document.activeElement === document.body)
+      lineElement(content.current, returnTo.current)?.focus({ preventScroll: true })
+  }, [isEditing, content, release])
   return { edited, edit, endEdit }
 }
 

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'r
 import type { MeetingSpeaker } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
 import { scrollIntoView } from '../kit/behaviour/active-option.ts'
+import { afterPress } from '../kit/behaviour/after-press.ts'
 import { isComposing } from '../kit/behaviour/composing.ts'
 import { inputClass, selectClass } from '../kit/fields.ts'
 import layout from '../kit/layout.module.css'
@@ -73,11 +74,13 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
       // with its buttons, which the focus alone doesn't reach
       ref={scrollIntoView}
       className={styles.editor}
-      // a press beside the fields must not count as leaving
-      tabIndex={-1}
+      onMouseDown={event => {
+        // a press beside the fields leaves the keyboard with them
+        if (!(event.target as Element).closest('textarea, select, button')) event.preventDefault()
+      }}
       onKeyDown={onKeyDown}
       onBlur={event => {
-        if (!event.currentTarget.contains(event.relatedTarget)) save()
+        if (!event.currentTarget.contains(event.relatedTarget)) afterPress(save)
       }}
     >
       <textarea

@@ -1,14 +1,12 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isGenericSpeakerLabel, storedLabel } from '../../common/speakers/speaker-labels.ts'
+import { afterPress } from '../kit/behaviour/after-press.ts'
 import { Combobox } from '../kit/Combobox.tsx'
 import { classNames } from '../kit/class-names.ts'
 import { useTranslate } from '../texts/language.tsx'
 import styles from './SpeakerNameInput.module.css'
 import { shownName } from './shown-name.ts'
 import { matchPeople, type PersonSuggestion } from './speaker-directory.ts'
-
-/** Leaving the field saves a moment later, so that a press on a suggestion comes first. */
-const SAVE_AFTER_BLUR_MS = 120
 
 interface SpeakerNameInputProps {
   initialValue: string
@@ -50,11 +48,16 @@ export function SpeakerNameInput({
     text,
   )
 
+  const ended = useRef(false)
+  const end = (how: () => void) => {
+    // it takes the focus from the field, which is no second end
+    if (ended.current) return
+    ended.current = true
+    how()
+  }
   const save = (name: string) => {
-    leave.current = undefined
     const trimmed = name.trim()
-    if (trimmed) onSave(storedLabel(trimmed))
-    else onCancel()
+    end(() => (trimmed ? onSave(storedLabel(trimmed)) : onCancel()))
   }
 
   return (
@@ -86,11 +89,7 @@ export function SpeakerNameInput({
         )}
         onSelect={({ name }) => save(name)}
         onSubmit={save}
-        onCancel={() => {
-          onCancel()
-          // that may have taken the focus from the field
-          leave.current = undefined
-        }}
+        onCancel={() => end(onCancel)}
         onFocus={() => {
           leave.current = undefined
         }}
@@ -98,7 +97,7 @@ export function SpeakerNameInput({
           // the user looked into another window, and comes back to a half-typed name
           if (document.activeElement === event.target) return
           leave.current = () => save(text)
-          setTimeout(() => leave.current?.(), SAVE_AFTER_BLUR_MS)
+          afterPress(() => leave.current?.())
         }}
       />
       {children}
