@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Utterance } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { pressByHand } from '../support/hand.ts'
 import { type App, launchApp } from '../support/launch.ts'
 import { withReplies } from '../support/seed.ts'
 
@@ -192,6 +193,52 @@ test('a correction survives what is said meanwhile, even in the middle of its pa
   await hears(close(3, 'Third, then.'))
   await field.press('Enter')
   await page.getByRole('button', { name: 'Third, then.' }).waitFor()
+})
+
+test('a name is chosen from its list while people talk, and lines are corrected one after the other', async () => {
+  const { page } = app
+  await hears(...Array.from({ length: 20 }, (_, i) => line(i, i % 3)))
+  const talk = (from: number) =>
+    page.evaluate(
+      async lines => {
+        for (const line of lines) {
+          __meetingStore.getState().addUtterance(line)
+          await new Promise(resolve => setTimeout(resolve, 50))
+        }
+      },
+      Array.from({ length: 20 }, (_, i) => line(from + i, i % 3)),
+    )
+  const people = ['Boris Klein', 'Bodo Lang', 'Boris Klein']
+  await page.evaluate(voiceHint => {
+    const { speakers, setSpeakers } = __meetingStore.getState()
+    setSpeakers(speakers.map(speaker => ({ ...speaker, voiceHint })))
+  }, people)
+  for (const [i, name] of people.entries()) {
+    await expect.poll(() => isInSight(`Line ${20 * i + 19}.`)).toBe(true)
+    await page.waitForTimeout(300)
+    await pressByHand(page.getByRole('button', { name: /^(Speaker 2|Bo.+)$/ }).last())
+    const talking = talk(20 * i + 20)
+    await page.keyboard.type('Bo', { delay: 50 })
+    await pressByHand(page.getByRole('option', { name }))
+    await page.getByRole('button', { name }).last().waitFor()
+    await talking
+  }
+  await expect.poll(() => isInSight('Line 79.')).toBe(true)
+  await page.waitForTimeout(300)
+
+  for (const i of [76, 77, 78, 77]) {
+    await pressByHand(page.locator(`[data-line=u${i}]`))
+    await page.keyboard.type('!')
+  }
+  await page.keyboard.press('Enter')
+  const heard = () =>
+    page.evaluate(() =>
+      __meetingStore
+        .getState()
+        .utterances.slice(-4)
+        .map(({ text }) => text),
+    )
+  await expect.poll(heard).toEqual(['Line 76.!', 'Line 77.!!', 'Line 78.!', 'Line 79.'])
 })
 
 test('the newest line stays in sight until the user scrolls up, and again from the end on', async () => {

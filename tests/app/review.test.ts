@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
 import type { StoredLine } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { pressByHand } from '../support/hand.ts'
 import { type App, launchApp } from '../support/launch.ts'
 import { dataOf, editVault, signUp, withReplies } from '../support/seed.ts'
 
@@ -139,6 +140,24 @@ test('a corrected line is in the files, and a refused one can be saved again', a
     await expect.poll(written(name)).toContain('carrier')
     expect(written(name)()).not.toContain('carier')
   }
+})
+
+test('each line that is pressed can be typed into at once, and what is copied has the correction', async () => {
+  const { page } = app
+  const { id, folder } = await saveMeeting('One after another')
+  await open(id)
+  await button('Transcript').click()
+  for (const [, text] of said) {
+    await pressByHand(button(text))
+    await page.keyboard.type(' Yes!')
+  }
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await pressByHand(button('Copy transcript to clipboard'))
+  const corrected = said.map(([, text]) => `${text} Yes!`)
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  await expect.poll(async () => (await copied()).replace(/^.*?: /gm, '').split('\n')).toEqual(corrected)
+  const stored = () => JSON.parse(readFileSync(join(folder, 'transcript.json'), 'utf8')).utterances
+  await expect.poll(() => stored().map(({ text }: StoredLine) => text)).toEqual(corrected)
 })
 
 test('a voice that was recognised offers its present name', async () => {
