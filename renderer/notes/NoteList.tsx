@@ -56,6 +56,8 @@ async function reloadList(filter: NoteFilter, known: NoteSummary[]): Promise<Ipc
 
 interface NoteListProps {
   notes: NoteSummary[] | undefined
+  /** They are still those of the search before. */
+  isSearching: boolean
   projects: ProjectOverview[]
   filter: NoteListFilter
   onFilter(filter: NoteListFilter): void
@@ -63,11 +65,11 @@ interface NoteListProps {
   onOpen(id: string, byKeyboard: boolean): void
 }
 
-export function NoteList({ notes, projects, filter, onFilter, onOpen }: NoteListProps) {
+export function NoteList({ notes, isSearching, projects, filter, onFilter, onOpen }: NoteListProps) {
   const t = useTranslate()
   const n = notes?.length ?? 0
   const query = filter.query.trim()
-  const { rows, list } = useSteadyOrder(notes ?? NO_NOTES, note => `${note.id} ${query}`)
+  const { rows, list } = useSteadyOrder(notes ?? NO_NOTES, note => `${note.id} ${isSearching || query}`)
   return (
     <>
       <SearchField

@@ -97,7 +97,14 @@ function NotesPage({ userId }: { userId: string }) {
           (list.isError ? (
             <MemoryQueryState query={list}>{() => null}</MemoryQueryState>
           ) : (
-            <NoteList notes={notes} projects={projects} filter={filter} onFilter={setFilter} onOpen={open} />
+            <NoteList
+              notes={notes}
+              isSearching={list.isPlaceholderData}
+              projects={projects}
+              filter={filter}
+              onFilter={setFilter}
+              onOpen={open}
+            />
           ))}
       </div>
       <div className={styles.pane}>
