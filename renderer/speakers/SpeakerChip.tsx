@@ -1,4 +1,4 @@
-import { type CSSProperties, useCallback, useState } from 'react'
+import { type CSSProperties, useCallback, useRef, useState } from 'react'
 import { isPlaceholderSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import { classNames } from '../kit/class-names.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -19,6 +19,7 @@ export function SpeakerChip({ speakerId, className, tabIndex }: SpeakerChipProps
   const { label, color } = useLiveSpeaker(speakerId)
   /** The chip itself, while its popover is open. */
   const [anchor, setAnchor] = useState<HTMLElement | null>(null)
+  const wasOpen = useRef(false)
   const close = useCallback(() => setAnchor(null), [])
   return (
     <>
@@ -30,7 +31,14 @@ export function SpeakerChip({ speakerId, className, tabIndex }: SpeakerChipProps
         title={t('roster.rename')}
         aria-haspopup="dialog"
         aria-expanded={anchor !== null}
-        onClick={event => setAnchor(anchor ? null : event.currentTarget)}
+        onPointerDown={() => {
+          wasOpen.current = anchor !== null
+        }}
+        onClick={({ currentTarget, detail }) => {
+          // a press that leaves the field has closed it by now
+          const closes = anchor !== null || (detail > 0 && wasOpen.current)
+          setAnchor(closes ? null : currentTarget)
+        }}
       >
         {shownName(label)}
       </button>
