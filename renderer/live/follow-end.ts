@@ -47,7 +47,10 @@ export function useFollowEnd(
       const isTurning = performance.now() - wheelUpAt < WHEEL_MS
       if (!useMeetingStore.getState().isAutoScrollEnabled || isTurning) return
       // what is pressed, or where a speaker gets a name, must not move away
-      if (view.querySelector(':active') || document.activeElement?.closest('[role=dialog]')) {
+      if (
+        view.querySelector(':active') ||
+        (view.querySelector('[aria-expanded=true]') && document.activeElement?.closest('[role=dialog]'))
+      ) {
         // nor glide on
         view.scrollTo({ top: view.scrollTop, behavior: 'instant' })
         last = { top: view.scrollTop, distance: distanceToEnd(view) }
