@@ -61,7 +61,17 @@ export function SpeakerNameInput({
   }
 
   return (
-    <span className={classNames(styles.field, className)}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button before the field belongs to it
+    <span
+      className={classNames(styles.field, className)}
+      onBlur={event => {
+        // the user looked into another window, and comes back to a half-typed name
+        if (document.activeElement === event.target || event.currentTarget.contains(event.relatedTarget))
+          return
+        leave.current = () => save(text)
+        afterPress(() => leave.current?.())
+      }}
+    >
       {onPlaySample && (
         <button
           type="button"
@@ -92,12 +102,6 @@ export function SpeakerNameInput({
         onCancel={() => end(onCancel)}
         onFocus={() => {
           leave.current = undefined
-        }}
-        onBlur={event => {
-          // the user looked into another window, and comes back to a half-typed name
-          if (document.activeElement === event.target) return
-          leave.current = () => save(text)
-          afterPress(() => leave.current?.())
         }}
       />
       {children}
