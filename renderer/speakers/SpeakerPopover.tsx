@@ -88,7 +88,9 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
       onPointerDownOutside={event => {
         event.preventDefault()
         // the field saves what was typed when it is left, and that closes
-        if (typeof step === 'object' && !anchor.contains(event.target as Node)) onClose()
+        if (typeof step !== 'object' || anchor.contains(event.target as Node)) return
+        commit(speakerId, step.name)
+        onClose()
       }}
     >
       {step === 'name' && (
