@@ -66,10 +66,9 @@ export function SpeakerNameInput({
       className={classNames(styles.field, className)}
       onBlur={event => {
         // the user looked into another window, and comes back to a half-typed name
-        if (document.activeElement === event.target || event.currentTarget.contains(event.relatedTarget))
-          return
+        if (document.activeElement === event.target) return
         leave.current = () => save(text)
-        afterPress(() => leave.current?.())
+        if (!event.currentTarget.contains(event.relatedTarget)) afterPress(() => leave.current?.())
       }}
     >
       {onPlaySample && (
