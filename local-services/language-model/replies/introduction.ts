@@ -12,10 +12,10 @@ const JOB = new RegExp(
   'u',
 )
 const JOB_JA =
-  /^(?<job>(?<org>(?!フリー|アルバイト|パート|リモート|ベンチャー|スタートアップ|元|現在|以前|[今去昨来]年)(?:[一-鿿]*[ァ-ヶー\w]+[一-鿿]*(?<!企業)|株式会社[^。、で]+|[^。、でとはの]{2,}(?:[社所店院校]|大学|銀行|商事|工業|産業|建設)))で(?<role>[^。、で]+)をしている)[^。、]+です。/
+  /^(?<job>(?<org>(?!フリー|アルバイト|パート|リモート|ベンチャー|スタートアップ|元|現在|以前|[今去昨来]年)(?:[一-鿿]*[ァ-ヶー\w]+[一-鿿]*(?<!企業)|株式会社[^。、で]+|[^。、でとはの]{2,}(?:[社所店院校省庁]|大学|銀行|商事|工業|産業|建設)))で(?<role>[^。、で]+)をしている)[^。、]+です。/
 /** Not today's job, none, or two: "CEO of Lumo and advisor at Norvale". */
 const UNCLEAR =
-  /\b(?:I|ex|former(?:ly)?|previously|currently|retired|looking|working|studying|on|no)\b|\bof\b.* and .*(?:er|or|ist|ant|chair|head|partner|C.O|VP)$/i
+  /\b(?:I|ex|former(?:ly)?|previously|currently|retired|looking|working|studying|on|no)\b|\bof\b.* and .*(?:er|or|ist|ant|chair|head|partner|C.O|VP)(?: of .*)?$/i
 
 /** The user's job, if a sentence says just that, and all the rest as a note. */
 export function introductionOps(text: string): VaultOp[] {
