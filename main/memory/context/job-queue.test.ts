@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DailyBackgroundLimitError } from '../../ai/llm-client.ts'
 import { IN_MEMORY, openMemoryDb } from '../db/open.ts'
@@ -85,6 +87,28 @@ test('a failing job is retried ever later, gives up at the fifth failure, and re
   ])
   queue.enqueue('reconcile', 'key', {}, 1)
   expect(row()).toMatchObject({ state: 'queued', attempts: 0 })
+})
+
+test('what needs the network waits while there is none, and is given up when connections keep breaking', async () => {
+  const server = createServer(socket => socket.once('data', () => socket.destroy())).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  let isOffline = true
+  const { queue, ran, row, dueIn, pass } = queueWith({
+    // nothing listens on the first port
+    run: async () => void (await fetch(`http://127.0.0.1:${isOffline ? 2 : port}`)),
+  })
+  queue.enqueue('extract', 'key', { meetingId: 'a' }, 1)
+  queue.start()
+  await pass(0)
+  for (let tries = 0; tries < 20; tries++) {
+    expect([dueIn(), row().state, row().attempts]).toEqual([5 * MINUTE, 'queued', 0])
+    await pass(5 * MINUTE)
+  }
+  isOffline = false
+  for (const minutes of [5, 1, 4, 15, 60]) await pass(minutes * MINUTE)
+  expect([ran.length, row().state]).toEqual([26, 'failed'])
+  server.close()
 })
 
 test('the daily limit holds network jobs until midnight, however many, and no others', async () => {

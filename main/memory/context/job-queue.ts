@@ -21,6 +21,7 @@ type JobRow = { id: string; kind: JobKind; payload_json: string; attempts: numbe
 
 const MINUTE_MS = 60_000
 const RETRY_MINUTES = [1, 4, 15, 60]
+const OFFLINE_RETRY_MS = 5 * MINUTE_MS
 const JOBS_PER_PASS = 50
 const SLOW_POLL_MS = 30_000
 /** In `last_error` of a running job that was asked for again. */
@@ -223,6 +224,10 @@ export class JobQueue {
       set('queued', attempts, this.#pausedUntil, 'daily_background')
       return
     }
+    if (neverConnected(error)) {
+      set('queued', attempts, this.#inMs(OFFLINE_RETRY_MS), messageOf(error))
+      return
+    }
     const minutes = RETRY_MINUTES[attempts]
     set(minutes ? 'queued' : 'failed', attempts + 1, this.#inMs((minutes ?? 0) * MINUTE_MS), messageOf(error))
   }
@@ -247,6 +252,16 @@ export class JobQueue {
   #inMs(delayMs: number): string {
     return new Date(Date.now() + delayMs).toISOString()
   }
+}
+
+/**
+ * Nothing left the computer, so it is no failed attempt. A connection that breaks later is one: such calls are paid for.
+ */
+function neverConnected(error: unknown): boolean {
+  const cause = error instanceof Error ? error.cause : undefined
+  // one for each address that was tried
+  const { code, syscall } = fieldsOf(cause instanceof AggregateError ? cause.errors[0] : cause)
+  return syscall === 'getaddrinfo' || syscall === 'connect' || code === 'UND_ERR_CONNECT_TIMEOUT'
 }
 
 function jobOf({ kind, payload_json }: JobRow): Job {
