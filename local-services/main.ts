@@ -6,6 +6,7 @@ import { HOUR_MS } from '../common/clock.ts'
 import { localServiceHosts } from '../common/local-service-hosts.ts'
 import type { OwnKeys } from '../common/providers.ts'
 import { surviveFailedPrints } from '../platform/printing.ts'
+import { followTimeZone } from '../platform/time-zone.ts'
 import { Accounts } from './accounts/accounts.ts'
 import { accountRoutes } from './accounts/routes.ts'
 import { BlobStore } from './blobs/blob-store.ts'
@@ -37,6 +38,7 @@ import { recordRoutes } from './sync/records.ts'
 // When they answer they print one line of JSON, the application's hosts record. They end when their input closes.
 
 surviveFailedPrints()
+followTimeZone()
 const { values } = parseArgs({
   options: { data: { type: 'string' }, port: { type: 'string' }, control: { type: 'boolean' } },
 })

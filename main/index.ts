@@ -4,12 +4,14 @@ import { messageOf } from '../common/values.ts'
 import { systemFolders } from '../platform/folders.ts'
 import { surviveFailedPrints } from '../platform/printing.ts'
 import { takeInstanceLock } from '../platform/single-instance.ts'
+import { followTimeZone } from '../platform/time-zone.ts'
 import { startServiceHosts } from './shell/local-services.ts'
 import { openDesktop } from './shell/open-desktop.ts'
 import type { Running } from './shell/start.ts'
 import { StartError } from './shell/start-error.ts'
 
 surviveFailedPrints()
+followTimeZone()
 const args = process.argv.slice(2)
 const folders = systemFolders(PRODUCT_NAME, process.env.PELLWYN_USERDATA_DIR)
 if (args.includes('--background') && !existsSync(folders.userData)) {

@@ -3,6 +3,7 @@ import type { MeetingIndexEntry } from '../../common/meeting.ts'
 import { MeetingsScope, useCompanyScope } from '../company/workspace/MeetingsScope.tsx'
 import { pageClass } from '../kit/fields.ts'
 import layout from '../kit/layout.module.css'
+import { reloadMemory } from '../memory/client/query.ts'
 import { MemoryHubStrip } from '../memory/hub/MemoryHubStrip.tsx'
 import { MergeBar } from '../merge/MergeBar.tsx'
 import { useMergeRequests } from '../merge/merge-mode.ts'
@@ -55,12 +56,20 @@ function usePeople(): PersonIdForName | null {
   return useMemo(() => (isPending ? null : personFinder(store)), [store, isPending])
 }
 
-/** The first moment of the current day; the window may well stay open over midnight. */
+/** The first moment of the current day; the window may well stay open over midnight, or on a flight. */
 function useToday(): Date {
-  const [day, setDay] = useState(() => new Date().toDateString())
+  const [today, setToday] = useState(lastMidnight)
   useEffect(() => {
-    const timer = setInterval(() => setDay(new Date().toDateString()), 60_000)
+    const timer = setInterval(() => {
+      const midnight = lastMidnight()
+      if (+midnight === +today) return
+      setToday(midnight)
+      // promises may be overdue now; the main process follows a new time zone within half a minute
+      setTimeout(reloadMemory, 35_000)
+    }, 60_000)
     return () => clearInterval(timer)
-  }, [])
-  return useMemo(() => new Date(day), [day])
+  }, [today])
+  return today
 }
+
+const lastMidnight = () => new Date(new Date().setHours(0, 0, 0, 0))
