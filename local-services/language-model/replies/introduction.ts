@@ -6,9 +6,11 @@ const OPENING = /^\s*(?:Here['’]s me and my world:|自己紹介です。)\s*/
 const NOBODY = /(?:People I meet with often|よく会う人々)[:：]\s*$/
 
 const CAPITALISED = String.raw`[\p{Lu}\d](?:[^\s.,;:!?]|\.(?=\w)|(?<=\b\p{Lu}\p{Ll}?)\.)*`
+/** The sentence's, not the full stop of "Booking.com", "St. Gallen" or "J.P. Morgan". */
+const END = String.raw`(?=[.!]* *(?:\n|$)|(?<! (?:Dr|St|Bros)| at (?:\p{Lu}\. ?)*\p{Lu})[.!]*\. +\p{Lu})`
 /** "I'm Ada, VP of Sales at Marks & Co", and nothing else in the sentence. */
 const JOB = new RegExp(
-  String.raw`^I(?:['’]m| am) (?:[^.,;:!?\n]|\b\p{Lu}\p{Ll}?\.)+(?<job>, (?:an? |the )?(?<role>(?:(?! at )[^.,;:!?\n])+) at (?:the )?(?<org>${CAPITALISED}(?: (?:& |of )?${CAPITALISED})*))(?=[.!\n]|$)`,
+  String.raw`^I(?:['’]m| am) (?:[^.,;:!?\n]|\b\p{Lu}\p{Ll}?\.)+(?<job>, (?:an? |the )?(?<role>(?:(?! at )[^.,;:!?\n])+) at (?:the )?(?<org>${CAPITALISED}(?: (?:& |of )?${CAPITALISED})*))${END}`,
   'u',
 )
 const JOB_JA =
