@@ -1,3 +1,5 @@
+import type { TimeRange } from '../../../common/memory/search.ts'
+import { dateInRange, parseTimePhrase } from '../../../common/questions/time-phrases.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import { isQuestion, tellingSentences, withoutEnd } from '../spoken-lines.ts'
 import { inLanguageOf } from '../stand-in-notice.ts'
@@ -8,6 +10,8 @@ import { introductionOps } from './introduction.ts'
 const MOST_ITEMS = 5
 const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
+/** Promises were made "this week" or "in March"; in other questions, they are to be kept then. */
+const LOOKS_BACK = /\b(?:[Dd]id|promised|made|from|since)\b(?!.*\bpromised? to (?!the |my |our )[a-z])/
 /** Whole questions only: "Which tasks have I finished, and what is left?" asks for open ones, too. */
 const KEPT_PROMISES =
   /^(?:what|which)(?: (?:of (?:my|our|the) )?(?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
@@ -26,12 +30,20 @@ export const homeAnswer: ReplyForm = {
     const asksPromises = wanted === 'done' || OWN_PROMISES.test(user)
     const remembered = rememberedItems(system)
     const asksDeeds = asksPromises || /\b(?:have|need|got) to do about\b/i.test(user)
-    const known = remembered.filter(({ isOver, end }) => !isOver && !(asksDeeds && end !== wanted))
+    const period = asksPromises && !wanted ? daysOfPromise(user, system) : null
+    const days = passageDays(system)
+    const isAskedDay = (day = '') => !day || dateInRange(day, period)
+    const known = remembered.filter(
+      ({ isOver, end, day, saidIn }) =>
+        !isOver &&
+        !(asksDeeds && end !== wanted) &&
+        [day, ...saidIn.map(key => days.get(key))].some(isAskedDay),
+    )
     const fitting = bestMatches(known, user, MOST_ITEMS)
     const over = new Set(remembered.filter(({ isOver }) => isOver).map(({ text }) => text))
     // nobody answers a question with one, or with what the user has corrected
     const quotes = [...quotesIn(system), ...wholeTranscripts(system)].filter(
-      ({ text }) => !isQuestion(text) && !over.has(withoutEnd(text)),
+      ({ text, key }) => !isQuestion(text) && !over.has(withoutEnd(text)) && isAskedDay(days.get(key)),
     )
     const best = bestMatches(quotes, user, fitting.length > 0 ? 1 : 3)
     // a question in general words, such as "What happened this week?", fits all that was found for it
@@ -45,7 +57,7 @@ export const homeAnswer: ReplyForm = {
     const all = [...new Set([...bestMatches(listed, user, listed.length), ...listed])]
     const items = all.length > 0 ? all.slice(0, asksPromises ? all.length : MOST_ITEMS) : fitting
     const lines = [
-      ...items.map(({ text, key }) => `- ${text}${key && ` [${key}]`}`),
+      ...items.map(({ text, saidIn: [key] }) => `- ${text}${key ? ` [${key}]` : ''}`),
       ...(isGeneral && items.length === 0 ? firstOfEach(quotes).slice(0, MOST_ITEMS) : best).map(
         ({ speaker, text, key }) => `- ${speaker}: "${text}"${key && ` [${key}]`}`,
       ),
@@ -61,6 +73,17 @@ export const homeAnswer: ReplyForm = {
   },
 }
 
+/** When the promises were made that a question asks for. Null if it tells nothing, or when they are due. */
+function daysOfPromise(question: string, system: string): TimeRange | null {
+  const today = /^TODAY IS \w+, ([\d-]+)/m.exec(system)?.[1] ?? ''
+  const { meant, matched, mayBeNext, month } = parseTimePhrase(question, today)
+  const asked = question.normalize('NFKC').toLowerCase()
+  const before = asked.slice(0, asked.indexOf(matched ?? ''))
+  if (/\b(?:for|by|until)(?: the| end| of)* $|due\b/.test(before)) return null
+  const isOver = !mayBeNext && !month && (meant?.to ?? today) < today
+  return isOver || LOOKS_BACK.test(question) ? meant : null
+}
+
 /** Whose promises a question means: the user's, those of the people it names, else everybody's. */
 function isAskedAbout(owner: string, question: string, system: string): boolean {
   if (/\b(?:am|do|did|have|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question))
@@ -74,21 +97,24 @@ function isAskedAbout(owner: string, question: string, system: string): boolean 
 const firstOfEach = (quotes: Quote[]): Quote[] =>
   [...Map.groupBy(quotes, ({ key, speaker }) => `${key} ${speaker}`).values()].map(([first]) => first!)
 
+/** When each passage was said. */
+const passageDays = (system: string) =>
+  new Map(Array.from(system.matchAll(/^\[([SN]\d+)\] ([\d-]+)/gm), ([, key = '', day]) => [key, day]))
+
 /** What the memory brings for the question, with the passage in which it was said. */
-function rememberedItems(
-  system: string,
-): Array<{ owner: string; text: string; kind: string; isOver: boolean; end?: string; key: string }> {
+function rememberedItems(system: string) {
   const block = /^=== MEMORY ITEMS.*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
   const items = block.matchAll(
-    /^\[I\d+\] ([^:]+): (.+?)(?: \([\d-]+\))? \[(\w*)([^\]]*)\](?: said in \[(S\d+)\])?/gm,
+    /^\[I\d+\] ([^:]+): (.+?)(?: \(([\d-]+)\))? \[(\w*)([^\]]*)\](?: said in (.+))?/gm,
   )
-  return Array.from(items, ([, owner = '', text = '', kind = '', traits = '', key = '']) => ({
+  return Array.from(items, ([, owner = '', text = '', day = '', kind = '', traits = '', said = '']) => ({
     owner,
     text,
+    day,
     kind,
     isOver: /, (?:wrong according to the user|superseded)\b/.test(traits),
     end: /, (done|cancelled)\b/.exec(traits)?.[1],
-    key,
+    saidIn: said.match(/S\d+/g) ?? [],
   }))
 }
 
