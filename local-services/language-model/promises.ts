@@ -89,7 +89,8 @@ const WE_DECIDED =
 /** It was decided before this talk. */
 const OLD_NEWS = /\b(?:ago|last (?:year|time)|was(?:n['’]t)?|were)\b/i
 
-const DEED_JA = '(?:送り|用意し|準備し|確認し|連絡し|作り|作成し|共有し|予約し|調べ)'
+const DEED_JA =
+  '(?:(?:送り|作り|調べ)(?:(?:いた|致)?し)?|(?:用意|準備|確認|連絡|作成|共有|予約)(?:いた|致)?し)'
 const PROMISE_JA = new RegExp(
   `(?:${DEED_JA}|しておき|までに.{1,40}(?<!お願い(?:いた|致)?)し)ます(?!か)|${DEED_JA}ておきます`,
 )

@@ -19,7 +19,7 @@ test('a Japanese meeting is titled and summarised in Japanese', () => {
   expect(reply({ user: `Transcript:\n\n${spoken}` })).toBe('春の発表会の予算')
   const summary = reply({ user: `Here is the transcript to summarize:\n\n---\n${spoken}\n---` })
   expect(summary).toContain('- **ポスターの枚数を減らすことに決めました**')
-  expect(summary).toMatch(/- \[ \] \*\*新しい注文書を印刷会社に送ります\*\* — .* — Owner: 佐藤 — Due: 金曜日/)
+  expect(summary).toMatch(/- \[ \] \*\*新しい注文書を印刷会社に送ります\*\* — Owner: 佐藤 — Due: 金曜日/)
 })
 
 test('quotes and overviews read well when recognised speech has no full stops', () => {

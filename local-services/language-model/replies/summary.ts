@@ -60,7 +60,8 @@ function taskLines({ speaker, text }: SpokenLine, selfName: string): string[] {
     const when = due.exec(deed) ?? (deeds.length > 1 ? null : due.exec(said))
     return [
       `- [ ] **${capitalised(deed.replace(due, '').trim())}**`,
-      said,
+      // a Japanese task is the whole sentence
+      ...(deed === said ? [] : [said]),
       // a task asked of somebody has no owner until they take it
       ...(promises.length ? [`Owner: ${speaker === 'Me' ? selfName : speaker}`] : []),
       ...(when ? [`Due: ${when[1] ?? when[2]}`] : []),

@@ -39,7 +39,7 @@ export function identityOperations(store: VaultStore, entity: VaultEntity, typed
   const aliases = [
     ...new Set(
       typed.aliases
-        .split(/[,\n]/)
+        .split(/[,、\n]/)
         .map(alias => alias.trim())
         .filter(Boolean),
     ),
