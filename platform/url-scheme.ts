@@ -21,18 +21,23 @@ export function registerUrlScheme(scheme: string, name: string, commandFor: Comm
 
 function registerOnLinux(scheme: string, name: string, commandFor: CommandFor): void {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
-  const file = join(folder, `${scheme}-links.desktop`)
+  const id = `${scheme}-links.desktop`
+  const file = join(folder, id)
   const present = existsSync(file) ? readFileSync(file, 'utf8') : null
   const command = commandFor(present)
   if (!command) return
   const handles = `MimeType=x-scheme-handler/${scheme};`
   const entry = desktopEntry(name, `${execLine(command)} %u`, 'NoDisplay=true', handles)
-  if (present === entry) return
+  const index = join(folder, 'mimeinfo.cache')
+  if (present === entry && existsSync(index) && readFileSync(index, 'utf8').includes(id)) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, entry)
-  execFile('xdg-mime', ['default', `${scheme}-links.desktop`, `x-scheme-handler/${scheme}`], error => {
+  const tell = (error: Error | null) => {
     if (error) console.warn(`[Platform] ${scheme}: links could not be registered: ${error.message}`)
-  })
+  }
+  // desktop portals, which browsers ask, know only what the index names
+  execFile('update-desktop-database', [folder], tell)
+  execFile('xdg-mime', ['default', id, `x-scheme-handler/${scheme}`], tell)
 }
 
 function registerOnWindows(scheme: string, name: string, command: string[]): void {

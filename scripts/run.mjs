@@ -104,6 +104,8 @@ function bringSystemPackages() {
     mpg123: 'mpg123',
     'fc-list': 'fontconfig',
     [JAPANESE_FONT]: 'fonts-noto-cjk',
+    // a sign-in in the browser comes back through what it lists
+    'update-desktop-database': 'desktop-file-utils',
     // reads imported files that are neither MP3 nor our own WAV; too big for tests, which do without
     ...(starts ? { ffmpeg: 'ffmpeg' } : {}),
   }
@@ -120,7 +122,7 @@ function bringSystemPackages() {
   const missing = missingPackages({ ...forMeetings, ...fileDialog })
   if (missing.length === 0) return
   console.log(
-    `For the other side of a call, imported recordings, file dialogs and Japanese text: sudo apt install ${missing.join(' ')}`,
+    `For the sign-in in your browser, the other side of a call, imported recordings, file dialogs and Japanese text: sudo apt install ${missing.join(' ')}`,
   )
 }
 
