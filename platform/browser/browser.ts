@@ -13,6 +13,8 @@ const CLOSE_MS = 15_000
 
 export interface BrowserOptions {
   program: string
+  /** What desktops call the windows. */
+  title: string
   /** Holds the pages' storage; nobody else's browser uses it. */
   profileFolder: string
   /** "http://name.localhost": fixed, so that the pages find their storage again at every start. */
@@ -22,6 +24,8 @@ export interface BrowserOptions {
   /** Sent with every request of our own pages, by nothing else. */
   secret: string
   headless: boolean
+  /** There is an X server, maybe one inside Wayland. */
+  hasXServer: boolean
   isDark: boolean
   /** Opens the pages to other programs on this computer; for tests and developers only. */
   debugPort?: string
@@ -140,10 +144,13 @@ export class Browser {
   }
 
   #switches(): string[] {
-    const { profileFolder, origin, port } = this.#options
+    const { profileFolder, title, origin, port, headless, hasXServer } = this.#options
     const host = new URL(origin).hostname
     return [
       `--user-data-dir=${profileFolder}`,
+      `--class=${title}`,
+      // under Wayland no window could come forward by itself
+      ...(hasXServer && !headless ? ['--ozone-platform=x11'] : []),
       `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
       '--test-type',
       `--accept-lang=${[...preferredLanguages(), 'en'].join(',')}`,
