@@ -15,6 +15,8 @@ export interface WindowOptions extends PageBounds, WindowLooks {
   pageArguments?: string[]
 }
 
+type Size = Pick<PageBounds, 'width' | 'height'>
+
 interface ConsoleMessage {
   level: 'info' | 'warning' | 'error'
   text: string
@@ -41,6 +43,8 @@ interface BrowserWindow {
 }
 
 const HEARTBEAT_MS = 10_000
+/** Room for the tallest that desktops put above a window. */
+const TITLE_BAR = 40
 
 /**
  * One window of the application. It takes up no memory until it is first shown: then the browser opens it,
@@ -121,7 +125,8 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     Object.assign(this.options, { x, y })
     if (!this.#page || this.#closed) return
     await this.#page
-    if (this.#overlay) this.#overlay.place(this.options)
+    const { scale } = await this.#screen()
+    if (this.#overlay) this.#overlay.place(this.options, scale)
     else await this.#setBounds({ left: x, top: y })
   }
 
@@ -197,7 +202,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   }
 
   async #openWindow(): Promise<BrowserPage> {
-    const { width, height, x, y, focusable } = this.options
+    const { width, height, x, y, focusable, minSize } = this.options
     const isReal = !this.#browser.isHeadless
     const marker = focusable === false ? randomUUID() : undefined
     const overlay = marker && isReal ? await prepareOverlay(marker) : null
@@ -208,14 +213,33 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     this.#overlay = overlay
     const page = await this.#browser.openPage(this.options, events, marker)
     if (overlay) {
-      await overlay.adopt(await pixelRatio(page))
-      overlay.place(this.options)
+      await overlay.adopt()
+      overlay.place(this.options, (await this.#screen()).scale)
       return page
     }
+    const { scale, room } = await this.#screen()
+    const size = within(room, this.options)
     // the browser gives every window but the first the size of the last one
-    if (page.isLater) await this.#setBounds({ left: x, top: y, width, height }, page).catch(() => {})
-    if (isReal) void pixelRatio(page).then(ratio => applyLooks(page.marker, this.options, ratio))
+    if (page.isLater || size.width < width || size.height < height)
+      await this.#resize({ left: x, top: y, ...size }, page).catch(() => {})
+    const looks = { ...this.options, minSize: minSize && within(room, minSize) }
+    if (isReal) void applyLooks(page.marker, looks, scale)
     return page
+  }
+
+  /** The primary one. Its scale isn't the page's pixel ratio, which also holds the user's zoom. */
+  async #screen(): Promise<{ scale: number; room: Size }> {
+    const screens = this.#browser.isHeadless ? [] : await this.#browser.screens().catch(() => [])
+    const screen = screens.find(each => each.isPrimary)
+    const width = Number(screen?.availWidth) || Infinity
+    const height = Number(screen?.availHeight) - TITLE_BAR || Infinity
+    return { scale: Number(screen?.devicePixelRatio) || 1, room: { width, height } }
+  }
+
+  /** The browser maximises what is far too large. That fits, and new bounds would only restore it. */
+  async #resize(bounds: object, page: BrowserPage): Promise<void> {
+    const { windowState } = (await this.#browserWindow(page)).bounds
+    if (windowState === 'normal') await this.#setBounds(bounds, page)
   }
 
   async #browserWindow(page?: BrowserPage): Promise<BrowserWindow> {
@@ -304,10 +328,10 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
   }
 }
 
-async function pixelRatio(page: BrowserPage): Promise<number> {
-  const answer = await page.send('Runtime.evaluate', { expression: 'devicePixelRatio' }).catch(() => null)
-  return (answer?.result as { value?: number } | undefined)?.value ?? 1
-}
+const within = (room: Size, { width, height }: Size): Size => ({
+  width: Math.min(width, room.width),
+  height: Math.min(height, room.height),
+})
 
 function consoleMessage(params: Record<string, unknown>): ConsoleMessage {
   const type = params.type as string

@@ -25,7 +25,6 @@ export class Overlay {
   readonly #marker: string
   readonly #stopWatching: () => void
   #child = 0
-  #scale = 1
 
   /** `marker` is a part of the window's class name. */
   constructor(marker: string) {
@@ -46,9 +45,8 @@ export class Overlay {
   }
 
   /** Call it once the browser has shown the window: takes it from the window manager if that was quicker. */
-  async adopt(scale: number): Promise<void> {
+  async adopt(): Promise<void> {
     const x = this.#x
-    this.#scale = scale
     for (let tries = 0, settled = 0; settled < 3; tries++) {
       if (tries === ADOPT_TRIES) throw new Error('the window could not be taken over')
       const parent = this.#child && x.parentOf(this.#child)
@@ -61,8 +59,9 @@ export class Overlay {
     x.call(xlib.XSelectInput, x.root, 0)
   }
 
-  place({ x = 0, y = 0, width, height, outline }: OverlayBounds): void {
-    const pixels = (...lengths: number[]) => lengths.map(length => Math.round(length * this.#scale))
+  /** `scale` is that of the screen, which the user may change. */
+  place({ x = 0, y = 0, width, height, outline }: OverlayBounds, scale: number): void {
+    const pixels = (...lengths: number[]) => lengths.map(length => Math.round(length * scale))
     this.#x.call(xlib.XMoveResizeWindow, this.#container, ...pixels(x, y, width, height))
     this.#x.call(xlib.XMoveResizeWindow, this.#child, 0, 0, ...pixels(width, height))
     this.#x.call(xlib.XMapRaised, this.#child)

@@ -76,8 +76,10 @@ export function DictationPill() {
   if (!view.visible) return null
   const text = pillText(view, t)
   const ModeMark = { dictate: null, note: StickyNote, command: WandSparkles }[mode]
+  // all our pages share the user's zoom, but this window doesn't grow with it
+  const zoom = innerWidth / outerWidth
   return (
-    <div className={styles.pill} role="status" title={text} data-phase={phase}>
+    <div className={styles.pill} style={{ zoom }} role="status" title={text} data-phase={phase}>
       <PillButton
         aria-label={t('dictation.pill.cancel')}
         title={t(finish ? 'dictation.pill.cancelTip' : 'dictation.pill.cancel')}
