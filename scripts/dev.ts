@@ -17,7 +17,8 @@ const run = (program: string, args: string[] = []) =>
   })
 
 const app = run('main/index.ts', process.argv.slice(2)).on('exit', code => process.exit(code))
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => app.kill(signal))
+// without us the application would go on after its terminal has closed, and keep the next one from starting
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.kill())
 
 const builds = new KeyedLock()
 let timer: NodeJS.Timeout | undefined

@@ -72,7 +72,9 @@ export async function startApp(
     if (process.platform !== 'darwin' && !dictation.keepRunningWithoutWindows()) quit()
   })
   desktop.on('quitRequested', quit)
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, quit)
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, quit)
+  // a recording goes on when the terminal that we were started from closes
+  process.on('SIGHUP', () => {})
 
   const shown = dictation.launchedInBackground(args) ? Promise.resolve() : windows.showMainWindow()
   await shown.catch(async error => {

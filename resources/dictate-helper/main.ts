@@ -181,4 +181,6 @@ process.on('SIGTERM', leave)
 surviveFailedPrints()
 // Ctrl+C in a terminal reaches the application too, which then ends us
 process.on('SIGINT', () => {})
+// one that closes doesn't end the application
+process.on('SIGHUP', () => {})
 emit({ evt: 'ready', version: 1 })

@@ -182,7 +182,7 @@ test('a signal to everything in a terminal ends the application in order, with n
   })
   const ended = once(started, 'exit')
   await (await waitForBrowser(port)).close()
-  process.kill(-started.pid!, 'SIGHUP')
+  process.kill(-started.pid!, 'SIGINT')
   expect(await ended).toEqual([0, null])
   expect(readdirSync(folder)).toEqual(['profile'])
 })
