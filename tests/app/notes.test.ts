@@ -107,6 +107,26 @@ test('suggestions are applied when accepted', async () => {
   await poll(texts).toContain('Anna Berg must order the crane.')
 })
 
+test('undo reaches a note only while it shows and no other field is in use', async () => {
+  const { page } = app
+  await newNote()
+  await type('Row home')
+  const places = [
+    page.getByRole('textbox', { name: 'Title' }),
+    page.getByRole('searchbox'),
+    page.getByRole('tab', { name: 'Tasks' }),
+  ]
+  for (const place of places) {
+    await pressByHand(place)
+    await page.keyboard.press('Control+z')
+    expect(await body().textContent()).toBe('Row home')
+  }
+  await press(page.getByRole('tab', { name: 'Notes' }))
+  await pressByHand(body())
+  await page.keyboard.press('Control+z')
+  await poll(() => body().textContent()).toBe('')
+})
+
 test('pasted markup runs nothing and forges no token', async () => {
   await newNote()
   await paste(

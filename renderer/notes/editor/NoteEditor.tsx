@@ -130,6 +130,13 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
               leavesWithTab = event.key === 'Escape' && !menu.getState() && !isComposing(event)
             return leaves
           },
+          beforeinput({ dom }, event) {
+            // the browser takes back what was typed last, wherever that was
+            const { activeElement } = document
+            const isInOtherField = !dom.contains(activeElement) && activeElement?.matches(':read-write')
+            if (event.inputType.startsWith('history') && (isInOtherField || !dom.checkVisibility()))
+              event.preventDefault()
+          },
         },
         handleKeyDown({ state: { selection } }, event) {
           const isToken = selection instanceof NodeSelection && selection.node.type.name === NoteToken.name
