@@ -29,8 +29,11 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
   const [showDone, setShowDone] = useState(false)
   const tasks = useMemoryQuery(['notesTasks'], memory => memory.notesTasks())
   const actions = useMemoryQuery(['meetingActions'], memory => memory.meetingActions()).data ?? []
-  const shown = tasks.data?.filter(task => showDone || !task.done) ?? []
-  const { rows, list } = useSteadyOrder(shown, taskKey)
+  const { rows, list } = useSteadyOrder(
+    tasks.data ?? [],
+    task => `${taskKey(task)} ${showDone}`,
+    task => showDone || !task.done,
+  )
   const shownActions = sortActions(actions.filter(({ item }) => showDone || !isSettled(item)))
   return (
     <div className={styles.column}>
@@ -43,7 +46,7 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
         }
       >
         {tasks.isError && <MemoryQueryState query={tasks}>{() => null}</MemoryQueryState>}
-        {tasks.isSuccess && shown.length === 0 && <MutedNote>{t('notesFeature.task.empty')}</MutedNote>}
+        {tasks.isSuccess && rows.length === 0 && <MutedNote>{t('notesFeature.task.empty')}</MutedNote>}
         <div {...list}>
           <VirtualList items={rows} itemKey={taskKey} height={() => 52}>
             {task => <TaskRow task={task} onOpenNote={onOpenNote} />}

@@ -247,7 +247,7 @@ test('tasks keep their places under the pointer, and are sorted once it leaves',
   await poll(texts).toContain('- [x] Oars\n- [ ] Sails\n- [ ] Ropes')
   await save('- [x] Oars\n- [ ] Sails\n- [ ] Nets', id)
   await page.getByRole('checkbox', { name: 'Nets' }).waitFor()
-  expect(await tasks()).toEqual(['Maps', 'Flags', 'Sails', 'Nets'])
+  expect(await tasks()).toEqual(['Maps', 'Flags', 'Oars', 'Sails', 'Nets'])
   await page.mouse.move(0, 0)
   await poll(tasks).toEqual(['Sails', 'Nets', 'Maps', 'Flags'])
 })
