@@ -107,7 +107,7 @@ function NotesPage({ userId }: { userId: string }) {
             />
           ))}
       </div>
-      <div className={styles.pane}>
+      <div tabIndex={-1} className={styles.pane}>
         {hasDeleted && (
           <p role="status" className={styles.banner}>
             {t('notesFeature.deleted')}

@@ -97,7 +97,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
 
   return (
     <div className={styles.column} data-fills-window>
-      <article ref={page} className={styles.page}>
+      <article ref={page} tabIndex={-1} className={styles.page}>
         <ReviewHeader metadata={meeting.metadata} onBack={goBack} />
         <nav className={`${tabStyles.list} ${styles.tabs}`}>
           {tabs.map(([each, name, Icon]) => (

@@ -1,6 +1,8 @@
 import { type RefObject, useEffect, useRef } from 'react'
 
 const CONTROLS = 'a[href], button, summary'
+/** In a page that doesn't scroll as a whole: Page Down, Space and the arrows move only what has the keyboard. */
+const SCROLLED_PART = '[data-fills-window] > [tabindex="-1"]'
 /** A page may load its data before it can show the control again, and draw it anew with more. */
 const WAIT_MS = 3000
 const MOST_PLACES = 50
@@ -31,8 +33,17 @@ export function usePageFocus(placeId: string): RefObject<HTMLElement | null> {
       const place = visited.current.at(-1)
       if (control && place && main.current?.contains(control)) place.control = markOf(main.current, control)
     }
+    // wherever the page is read, Tab begins at its first control
+    const onKeyDown = ({ key, target }: KeyboardEvent) => {
+      if (key === 'Tab' && target instanceof Element && target.matches(SCROLLED_PART))
+        main.current?.focus({ preventScroll: true })
+    }
     window.addEventListener('click', onClick, true)
-    return () => window.removeEventListener('click', onClick, true)
+    window.addEventListener('keydown', onKeyDown, true)
+    return () => {
+      window.removeEventListener('click', onClick, true)
+      window.removeEventListener('keydown', onKeyDown, true)
+    }
   }, [])
 
   useEffect(() => {
@@ -56,10 +67,11 @@ function goOnIn(main: HTMLElement | null, mark: Mark | null): (() => void) | und
     const { activeElement } = document
     // the page that was left is only hidden until the next one has loaded
     const isFree = activeElement === document.body || !activeElement?.checkVisibility()
-    if (!isFree && activeElement !== main) return
+    const part = main.querySelector<HTMLElement>(SCROLLED_PART) ?? main
+    if (!isFree && activeElement !== main && activeElement !== part) return
     const control = mark && controlsNamed(main, mark.name)[mark.position]
     if (control) control.focus()
-    else if (activeElement !== main) main.focus({ preventScroll: true })
+    else if (activeElement !== part) part.focus({ preventScroll: true })
   }
   const observer = new MutationObserver(step)
   observer.observe(main, { childList: true, subtree: true })
