@@ -88,7 +88,7 @@ function MeetingReviewPage({ meetingId }: { meetingId: string | null }) {
     if (loading) return <LoadingState />
     return (
       <EmptyState text={problem || t('review.notFound')}>
-        <Button variant="secondary" onClick={goBack}>
+        <Button data-back variant="secondary" onClick={goBack}>
           {t('common.back')}
         </Button>
       </EmptyState>

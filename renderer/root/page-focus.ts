@@ -26,10 +26,12 @@ interface Place {
 export function usePageFocus(placeId: string): RefObject<HTMLElement | null> {
   const main = useRef<HTMLElement>(null)
   const visited = useRef<Place[]>([])
+  const isWayBack = useRef(false)
 
   useEffect(() => {
     const onClick = ({ target }: MouseEvent) => {
       const control = target instanceof Element ? target.closest(CONTROLS) : null
+      isWayBack.current = control?.matches('[data-back]') ?? false
       const place = visited.current.at(-1)
       if (control && place && main.current?.contains(control)) place.control = markOf(main.current, control)
     }
@@ -50,7 +52,9 @@ export function usePageFocus(placeId: string): RefObject<HTMLElement | null> {
     // Select All would still copy the former page; of a field, this is the caret
     if (!document.activeElement?.matches(':read-write')) getSelection()?.removeAllRanges()
     const places = visited.current
-    const earlier = places.findLastIndex(({ id }) => id === placeId)
+    // a link may well lead to an earlier page, too
+    const earlier = isWayBack.current ? places.findLastIndex(({ id }) => id === placeId) : -1
+    isWayBack.current = false
     if (earlier >= 0) places.length = earlier + 1
     else visited.current = [...places, { id: placeId, control: null }].slice(-MOST_PLACES)
     return goOnIn(main.current, places[earlier]?.control ?? null)

@@ -39,7 +39,7 @@ export function Refusal({ meetingId, error, detail, onRetry }: RefusalProps) {
       <Note>{final ? t(`company.viewer.${final.texts}Body`, { cat }) : companyErrorText(t, error)}</Note>
       {emergencyAvailable && <Note>{t('company.viewer.emergencyHint')}</Note>}
       <div className={layout.wrap}>
-        <Button variant="secondary" onClick={useCompanyStore.getState().closeMeeting}>
+        <Button data-back variant="secondary" onClick={useCompanyStore.getState().closeMeeting}>
           {t('company.viewer.back')}
         </Button>
         {!final && <Button onClick={onRetry}>{t('company.viewer.retry')}</Button>}

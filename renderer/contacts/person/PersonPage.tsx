@@ -32,7 +32,7 @@ export function PersonPage({ entityId }: { entityId: string }) {
       <FailedState onRetry={() => void memory.refetch()} />
     ) : (
       <EmptyState icon={UserX} text={t('person.notFound')}>
-        <Button variant="secondary" onClick={goBack}>
+        <Button data-back variant="secondary" onClick={goBack}>
           {t('common.back')}
         </Button>
       </EmptyState>
