@@ -44,7 +44,8 @@ function copyOf(node: Node, range: Range): Node[] {
   if (!range.intersectsNode(node)) return []
   if (node instanceof Text) {
     const end = node === range.endContainer ? range.endOffset : node.length
-    const text = node.data.slice(node === range.startContainer ? range.startOffset : 0, end)
+    const marked = node.data.slice(node === range.startContainer ? range.startOffset : 0, end)
+    const text = isCitation(node.nextSibling) ? marked.replace(/ $/, '') : marked
     // who marks a whole line also touches the next, and between the parts of the page are line breaks of its source
     if (!text || node.parentNode === document.body) return []
     if (node.parentElement?.closest('pre')) return [new Text(text)]
@@ -56,7 +57,7 @@ function copyOf(node: Node, range: Range): Node[] {
   const { display, userSelect } = getComputedStyle(node)
   if ((display !== 'contents' && !node.checkVisibility()) || userSelect === 'none') return []
   // who marks everything means the page, not the ways to others
-  if (node.localName === 'nav') return []
+  if (node.localName === 'nav' || isCitation(node)) return []
   // the hidden label of a note's box repeats the text that stands beside it
   if (node.matches('[data-checked] > label > span')) return []
   if (node instanceof HTMLInputElement) {
@@ -85,6 +86,9 @@ function copyOf(node: Node, range: Range): Node[] {
   if (copy.querySelector(':scope > [data-type="taskItem"]')) copy.dataset.type = 'taskList'
   return [copy]
 }
+
+/** Not by `user-select`: a triple click would mark the text only up to there. */
+const isCitation = (node: Node | null) => node instanceof Element && node.matches('[data-citation]')
 
 /** What a check box is in other programs, which drop it or set it on a line of its own. */
 export function checkSign(checked: boolean | undefined): HTMLElement {
