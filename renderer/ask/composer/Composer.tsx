@@ -89,7 +89,8 @@ export function Composer({ ref, store, busy, researchOn, onToggleResearch, onAsk
           // while a word is converted, the caret stands before it
           onCompositionEnd={takeCaret}
           onKeyDown={event => {
-            if (!isComposing(event) && !menu.takeKey(event) && event.key === 'Enter') send()
+            if (isComposing(event) || menu.takeKey(event)) return
+            if (event.key === 'Enter' && !event.shiftKey) send()
           }}
         />
         <div className={`${layout.fields} ${layout.end}`}>
