@@ -8,7 +8,11 @@ const EDITABLE = 'input:read-write, textarea:read-write, [contenteditable=true]'
 const commands = {
   cut: () => document.execCommand('cut'),
   copy: () => document.execCommand('copy'),
-  paste: async () => document.execCommand('insertText', false, await navigator.clipboard.readText()),
+  paste: async () => {
+    const text = await navigator.clipboard.readText()
+    // of a picture there is none, and what is marked would only go
+    if (text) document.execCommand('insertText', false, text)
+  },
 }
 
 interface Opened {
