@@ -1,9 +1,11 @@
 import { useLayoutEffect, useMemo, useRef } from 'react'
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
+import { useAccountId } from '../bridge/account.ts'
 import layout from '../kit/layout.module.css'
 import { useStoredChoice } from '../kit/page-storage.ts'
 import { SegmentedControl } from '../kit/SegmentedControl.tsx'
 import { BulkMinutesExport } from '../minutes/BulkMinutesExport.tsx'
+import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { formatTimeOfDay } from '../texts/meeting-dates.ts'
 import { formatShortDate } from '../texts/short-date.ts'
@@ -42,7 +44,8 @@ export function SearchResults({ meetings, query, ...rows }: MeetingSectionsProps
 
 export function AllMeetings(props: MeetingSectionsProps & { now: Date }) {
   const t = useTranslate()
-  if (props.meetings.length === 0) return <p className={styles.none}>{t('home.emptyHistory')}</p>
+  const isListed = useMeetingStore(store => store.meetingsOf) === useAccountId()
+  if (props.meetings.length === 0) return isListed && <p className={styles.none}>{t('home.emptyHistory')}</p>
   return <TodayAndEarlier {...props} />
 }
 

@@ -23,8 +23,10 @@ export function useAccount(): { signedIn: boolean; userId: string | null } | nul
       if (userId) setAccountId(userId)
       setAccount(before => ({ signedIn, userId: userId ?? before?.userId ?? null }))
     }
-    void resultOf(auth?.getState()).then(result => follow((result.success && result.data) || SIGNED_OUT))
-    void reloadMeetings()
+    void resultOf(auth?.getState()).then(result => {
+      follow((result.success && result.data) || SIGNED_OUT)
+      void reloadMeetings()
+    })
     return auth?.onChanged(state => {
       follow(state)
       if (state.signedIn) void reloadMeetings()

@@ -1,5 +1,5 @@
 import type { MeetingIndexEntry } from '../../common/meeting.ts'
-import { accountGuard } from '../bridge/account.ts'
+import { accountGuard, useAccountId } from '../bridge/account.ts'
 import { bridge } from '../bridge/pellwyn.ts'
 import { resultOf } from '../bridge/result.ts'
 import { useMeetingStore } from './meeting-store.ts'
@@ -8,6 +8,7 @@ import { useMeetingStore } from './meeting-store.ts'
 export async function reloadMeetings(): Promise<void> {
   const isSameAccount = accountGuard()
   const result = await resultOf(bridge()?.files.getMeetingsList())
-  if (isSameAccount() && result.success && result.data)
-    useMeetingStore.getState().setMeetings(result.data as MeetingIndexEntry[])
+  if (!isSameAccount() || !result.success || !result.data) return
+  useMeetingStore.getState().setMeetings(result.data as MeetingIndexEntry[])
+  useMeetingStore.setState({ meetingsOf: useAccountId.getState() })
 }

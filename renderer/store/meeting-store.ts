@@ -98,6 +98,8 @@ const initial = {
   /** Empty until the first translation arrives or the user chooses. */
   translationTarget: '',
   meetings: [] as MeetingIndexEntry[],
+  /** The account whose list has come. */
+  meetingsOf: null as string | null,
   selectedMeetingId: null as string | null,
   selectedEntityId: null as string | null,
   selectedProjectId: null as string | null,
@@ -277,6 +279,7 @@ export const useMeetingStore = create(
 onAccountChange(() =>
   useMeetingStore.setState({
     meetings: [],
+    meetingsOf: null,
     needsSpeakers: [],
     selectedEntityId: null,
     selectedProjectId: null,
