@@ -35,8 +35,8 @@ export function SpeakerChip({ speakerId, className, tabIndex }: SpeakerChipProps
           wasOpen.current = anchor !== null
         }}
         onClick={({ currentTarget, detail }) => {
-          // a press that leaves the field has closed it by now
-          const closes = anchor !== null || (detail > 0 && wasOpen.current)
+          // a press that leaves the field has closed it by now; a double click opens it
+          const closes = detail < 2 && (anchor !== null || (detail > 0 && wasOpen.current))
           setAnchor(closes ? null : currentTarget)
         }}
       >
