@@ -60,6 +60,8 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     if (useMeetingStore.getState().meetingId !== meetingId) return
     const [person] = resolution?.candidates ?? []
     if (resolution?.status === 'ambiguous' && resolution.candidates.length > 1 && isOpen.current) {
+      // who doesn't answer has named them, too
+      commit(speakerId, name)
       return setStep({ name, resolution })
     }
     if (resolution?.status === 'unique' && person && resolution.candidates.length === 1) {
@@ -82,15 +84,15 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
       onCloseAutoFocus={event => event.preventDefault()}
       onFocusOutside={event => event.preventDefault()}
       onEscapeKeyDown={event => {
-        // the field ends itself, and forgets what was typed
-        if (step === 'name') event.preventDefault()
+        // the field ends itself, and forgets what was typed; so does that of the next speaker
+        if (step === 'name' || (event.target as Element).matches(':read-write')) event.preventDefault()
       }}
       onPointerDownOutside={event => {
         event.preventDefault()
-        // the field saves what was typed when it is left, and that closes
-        if (typeof step !== 'object' || anchor.contains(event.target as Node)) return
-        commit(speakerId, step.name)
-        onClose()
+        const pressed = event.target as Element
+        // the field saves what was typed when it is left, and that closes; a list is that of the next speaker
+        if (typeof step === 'object' && !anchor.contains(pressed) && !pressed.closest('[role=listbox]'))
+          onClose()
       }}
     >
       {step === 'name' && (

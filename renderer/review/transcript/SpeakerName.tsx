@@ -76,6 +76,13 @@ export function SpeakerName({ speakerId, label, color, className }: SpeakerNameP
           onOpenChange={() => question.answer(null)}
           onOpenAutoFocus={event => event.preventDefault()}
           onFocusOutside={event => event.preventDefault()}
+          // the user names the next speaker meanwhile
+          onEscapeKeyDown={event => {
+            if ((event.target as Element).matches(':read-write')) event.preventDefault()
+          }}
+          onPointerDownOutside={event => {
+            if ((event.target as Element).closest('[role=listbox]')) event.preventDefault()
+          }}
           onCloseAutoFocus={event => {
             event.preventDefault()
             if (document.activeElement === document.body) question.anchor.focus({ preventScroll: true })
