@@ -46,10 +46,12 @@ export function useFollowEnd(
       clearTimeout(waiting)
       const isTurning = performance.now() - wheelUpAt < WHEEL_MS
       if (!useMeetingStore.getState().isAutoScrollEnabled || isTurning) return
-      // what is pressed, or where a speaker gets a name, must not move away
+      const dialog = document.hasFocus() && document.activeElement?.closest('[role=dialog]')
+      // what is pressed, or where a speaker gets a name, must not move away. Behind another window it may, and may
+      // be out of sight when the user comes back
       if (
         view.querySelector(':active') ||
-        (view.querySelector('[aria-expanded=true]') && document.activeElement?.closest('[role=dialog]'))
+        (view.querySelector('[aria-expanded=true]') && dialog && dialog.getBoundingClientRect().bottom > 0)
       ) {
         // nor glide on
         view.scrollTo({ top: view.scrollTop, behavior: 'instant' })
