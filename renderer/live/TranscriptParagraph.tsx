@@ -2,7 +2,6 @@ import { Fragment, memo } from 'react'
 import { formatElapsed } from '../../common/clock.ts'
 import type { Utterance } from '../../common/meeting.ts'
 import { isCorrected } from '../../common/transcript/transcript-edit.ts'
-import { hasMarkedText } from '../kit/behaviour/marked-text.ts'
 import { classNames } from '../kit/class-names.ts'
 import layout from '../kit/layout.module.css'
 import { SpeakerChip } from '../speakers/SpeakerChip.tsx'
@@ -96,7 +95,8 @@ function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
       lang={showTranslation && translation ? undefined : language}
       className={classNames(styles.line, isPending && styles.unsure, corrected && styles.corrected)}
       onClick={() => {
-        if (!hasMarkedText()) onEdit(id)
+        // who marks text to copy it ends with a click, too
+        if (getSelection()?.isCollapsed !== false) onEdit(id)
       }}
       onKeyDown={event => {
         if (event.key === 'Enter') {

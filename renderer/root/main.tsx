@@ -8,6 +8,7 @@ import '../kit/base.css'
 import { AppRoot } from './AppRoot.tsx'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
 import { pressOnce } from './press-once.ts'
+import { forgiveTrembling } from './trembling-press.ts'
 
 Object.assign(globalThis, { __meetingStore: useMeetingStore })
 
@@ -28,6 +29,7 @@ window.addEventListener('unhandledrejection', event =>
 )
 
 pressOnce()
+forgiveTrembling()
 createRoot(document.getElementById('root') as HTMLElement).render(
   <I18nProvider>
     <ErrorBoundary>

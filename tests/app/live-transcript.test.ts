@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Utterance } from '../../common/meeting.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
@@ -239,6 +240,34 @@ test('a name is chosen from its list while people talk, and lines are corrected 
         .map(({ text }) => text),
     )
   await expect.poll(heard).toEqual(['Line 76.!', 'Line 77.!!', 'Line 78.!', 'Line 79.'])
+})
+
+test('a press that trembles is a press, and who marks a word to copy it opens nothing', async () => {
+  const { page } = app
+  const drag = async (target: Locator, from: number, by: number) => {
+    const { x, y } = (await target.boundingBox())!
+    await page.mouse.move(x + from, y + 10)
+    await page.mouse.down()
+    await page.mouse.move(x + from + by, y + 10)
+    await page.mouse.up()
+  }
+  await hears(line(0, 0, 'The carrier waits.'))
+  const said = page.locator('[data-line=u0]')
+  await drag(said, 30, 50)
+  expect(await page.evaluate(() => String(getSelection()).length)).toBeGreaterThan(3)
+  expect(await said.count()).toBe(1)
+  await page.mouse.click(900, 600)
+  await drag(said, 30, 8)
+  await page.getByRole('textbox', { name: 'Transcript' }).press('Escape')
+
+  await page.evaluate(() => __meetingStore.getState().setCurrentView('settings'))
+  const language = page.getByRole('group', { name: 'Main languages' }).locator('label').first()
+  await language.scrollIntoViewIfNeeded()
+  const box = language.getByRole('checkbox')
+  for (const [i, from] of [30, 33, 36, 39].entries()) {
+    await drag(language, from, 7)
+    await expect.poll(() => box.isChecked()).toBe(i % 2 === 0)
+  }
 })
 
 test('the newest line stays in sight until the user scrolls up, and again from the end on', async () => {

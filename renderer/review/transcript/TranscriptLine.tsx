@@ -2,7 +2,6 @@ import { type ComponentProps, memo, useState } from 'react'
 import { formatElapsed } from '../../../common/clock.ts'
 import type { StoredLine } from '../../../common/meeting.ts'
 import { useFocusBack } from '../../kit/behaviour/focus-back.ts'
-import { hasMarkedText } from '../../kit/behaviour/marked-text.ts'
 import { classNames } from '../../kit/class-names.ts'
 import layout from '../../kit/layout.module.css'
 import { type LineCorrection, LineEditor } from '../../speakers/LineEditor.tsx'
@@ -86,7 +85,8 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
             lang={line.language}
             className={styles.text}
             onClick={() => {
-              if (!hasMarkedText()) edit()
+              // who marks text to copy it ends with a click, too
+              if (getSelection()?.isCollapsed !== false) edit()
             }}
             onKeyDown={event => {
               if (event.key !== 'Enter' && event.key !== ' ') return
