@@ -101,6 +101,8 @@ function Line({ line, showTranslation, onEdit, tabIndex }: LineProps) {
       onKeyDown={event => {
         if (event.key === 'Enter') {
           event.preventDefault()
+          // the caret heeds no earlier press
+          getSelection()?.removeAllRanges()
           onEdit(id)
         }
       }}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { MeetingSpeaker } from '../../common/meeting.ts'
 import { Button } from '../kit/Button.tsx'
 import { scrollIntoView } from '../kit/behaviour/active-option.ts'
@@ -35,11 +35,24 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
   const area = useRef<HTMLTextAreaElement>(null)
   const choice = useRef<HTMLSelectElement>(null)
   const ended = useRef(false)
+  const [pressed] = useState(() => pressedPlace(text))
   useEffect(() => {
     if (refused) return
     area.current?.focus()
-    area.current?.setSelectionRange(text.length, text.length)
-  }, [text.length, refused])
+    area.current?.setSelectionRange(pressed.caret, pressed.caret)
+    // a double or triple click goes on, wherever it lands: the line may have moved
+    const listening = new AbortController()
+    const onPress = (event: MouseEvent) => {
+      if (event.detail < 2) return listening.abort()
+      event.preventDefault()
+      event.stopPropagation()
+      const [start, end] = event.detail > 2 ? [0, text.length] : wordAt(text, pressed, event.clientX)
+      area.current?.setSelectionRange(start, end)
+    }
+    for (const type of ['mousedown', 'click'] as const)
+      window.addEventListener(type, onPress, { capture: true, signal: listening.signal })
+    return () => listening.abort()
+  }, [text, pressed, refused])
 
   const end = (how: () => void) => {
     if (ended.current) return
@@ -116,4 +129,30 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
       </div>
     </div>
   )
+}
+
+interface PressedPlace {
+  caret: number
+  /** The letter before it, as it stood in the line. */
+  letter?: DOMRect
+}
+
+/** Where the line was pressed, which is still on the page while its editor is rendered first. */
+function pressedPlace(text: string): PressedPlace {
+  const { anchorNode, anchorOffset: caret = 0 } = getSelection() ?? {}
+  if (!(anchorNode instanceof Text) || anchorNode.data !== text) return { caret: text.length }
+  const letter = new Range()
+  letter.setStart(anchorNode, Math.max(0, caret - 1))
+  letter.setEnd(anchorNode, caret)
+  return { caret, letter: letter.getBoundingClientRect() }
+}
+
+/** The beginning and the end of the word that was pressed: the caret alone may stand between two. */
+function wordAt(text: string, { caret, letter }: PressedPlace, x: number): [number, number] {
+  // what showed was a translation
+  if (!letter) return [caret, caret]
+  const place = x >= letter.left && x < letter.right ? caret - 1 : caret
+  const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)
+  const { index, segment } = words.containing(Math.min(place, text.length - 1))!
+  return [index, index + segment.length]
 }

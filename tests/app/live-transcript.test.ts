@@ -33,6 +33,16 @@ const hears = (...lines: Utterance[]) =>
     for (const line of lines) __meetingStore.getState().addUtterance(line)
   }, lines)
 
+const heard = (from: number) =>
+  app.page.evaluate(
+    from =>
+      __meetingStore
+        .getState()
+        .utterances.slice(from)
+        .map(({ text }) => text),
+    from,
+  )
+
 const isInSight = (text: string) =>
   app.page.getByRole('region', { name: 'Transcript' }).evaluate((view, text) => {
     const line = [...view.querySelectorAll('[data-line]')].find(each => each.textContent === text)
@@ -229,17 +239,35 @@ test('a name is chosen from its list while people talk, and lines are corrected 
 
   for (const i of [76, 77, 78, 77]) {
     await pressByHand(page.locator(`[data-line=u${i}]`))
+    await page.keyboard.press('End')
     await page.keyboard.type('!')
   }
   await page.keyboard.press('Enter')
-  const heard = () =>
-    page.evaluate(() =>
-      __meetingStore
-        .getState()
-        .utterances.slice(-4)
-        .map(({ text }) => text),
-    )
-  await expect.poll(heard).toEqual(['Line 76.!', 'Line 77.!!', 'Line 78.!', 'Line 79.'])
+  await expect.poll(() => heard(-4)).toEqual(['Line 76.!', 'Line 77.!!', 'Line 78.!', 'Line 79.'])
+})
+
+test('a misheard word is double-clicked and typed over, though its line moves away under the pointer', async () => {
+  const { page } = app
+  const said = ['We met.', 'The carier waits.', '担当は来週までに確認します。', 'That is all. '.repeat(20)]
+  await hears(...said.map((text, i) => ({ ...line(i, 1, text), start: i, end: i + 1 })))
+  const typeOver = async (i: number, word: string, typed: string) => {
+    const { x, y } = await page.locator(`[data-line=u${i}]`).evaluate(({ firstChild }, word) => {
+      const range = new Range()
+      const start = firstChild!.textContent!.indexOf(word)
+      range.setStart(firstChild!, start)
+      range.setEnd(firstChild!, start + word.length)
+      const { right, top } = range.getBoundingClientRect()
+      return { x: right - 2, y: top + 5 }
+    }, word)
+    await page.mouse.dblclick(x, y, { delay: 40 })
+    await page.keyboard.type(typed)
+  }
+  await typeOver(1, 'carier', 'carrier')
+  await typeOver(2, '来週', '今週')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => heard(0))
+    .toEqual(['We met.', 'The carrier waits.', '担当は今週までに確認します。', said[3]])
 })
 
 test('a press that trembles is a press, and who marks a word to copy it opens nothing', async () => {

@@ -149,6 +149,7 @@ test('each line that is pressed can be typed into at once, and what is copied ha
   await button('Transcript').click()
   for (const [, text] of said) {
     await pressByHand(button(text))
+    await page.keyboard.press('End')
     await page.keyboard.type(' Yes!')
   }
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])

@@ -91,6 +91,8 @@ export const TranscriptLine = memo(function TranscriptLine(props: TranscriptLine
             onKeyDown={event => {
               if (event.key !== 'Enter' && event.key !== ' ') return
               event.preventDefault()
+              // the caret heeds no earlier press
+              getSelection()?.removeAllRanges()
               edit()
             }}
           >
