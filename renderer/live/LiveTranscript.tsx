@@ -127,8 +127,11 @@ function useEditedLine(content: RefObject<HTMLElement | null>, { hold, release }
     (id: string) => {
       // whoever left by the mouse is somewhere else already
       returnTo.current = content.current?.contains(document.activeElement) ? id : null
+      const close = () => setEdited(now => (now?.id === id ? null : now))
+      // who ends it by a key types on
+      if (document.activeElement?.matches('textarea, select')) close()
       // the lines beside it are drawn anew: a click on one of them comes first, and may open the next editor
-      startTransition(() => setEdited(now => (now?.id === id ? null : now)))
+      else startTransition(close)
     },
     [content],
   )

@@ -234,16 +234,19 @@ test('a name is chosen from its list while people talk, and lines are corrected 
     await page.getByRole('button', { name }).last().waitFor()
     await talking
   }
-  await expect.poll(() => isInSight('Line 79.')).toBe(true)
-  await page.waitForTimeout(300)
 
-  for (const i of [76, 77, 78, 77]) {
+  // in one paragraph, which is drawn anew when a line leaves or joins it
+  await hears(...[80, 81, 82].map(i => ({ ...line(i, 1), start: 320 + i, end: 321 + i })))
+  await hears(...[83, 84, 85, 86].map(i => line(i, i % 3)))
+  await expect.poll(() => isInSight('Line 86.')).toBe(true)
+  await page.waitForTimeout(300)
+  for (const i of [80, 81, 82, 81]) {
     await pressByHand(page.locator(`[data-line=u${i}]`))
     await page.keyboard.press('End')
     await page.keyboard.type('!')
   }
   await page.keyboard.press('Enter')
-  await expect.poll(() => heard(-4)).toEqual(['Line 76.!', 'Line 77.!!', 'Line 78.!', 'Line 79.'])
+  await expect.poll(() => heard(80)).toEqual(expect.arrayContaining(['Line 80.!', 'Line 81.!!', 'Line 82.!']))
 })
 
 test('a misheard word is double-clicked and typed over, though its line moves away under the pointer', async () => {
