@@ -78,11 +78,11 @@ function lastBlockOffset(recording: Uint8Array, from: number): number {
   return offset
 }
 
-function unsigned(bytes: Uint8Array, { content, end }: Element): number {
+export function unsigned(bytes: Uint8Array, { content, end }: Element): number {
   return bytes.subarray(content, end).reduce((value, byte) => value * 256 + byte, 0)
 }
 
-interface Element {
+export interface Element {
   id: number
   at: number
   content: number
@@ -91,7 +91,7 @@ interface Element {
   hasSize: boolean
 }
 
-function elementAt(bytes: Uint8Array, at: number): Element | null {
+export function elementAt(bytes: Uint8Array, at: number): Element | null {
   const idLength = Math.clz32(bytes[at] ?? 0) - 23
   const sizeAt = at + idLength
   const sizeLength = Math.clz32(bytes[sizeAt] ?? 0) - 23

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { globSync, statSync } from 'node:fs'
+import { globSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
@@ -93,6 +93,15 @@ test('the chosen window is recorded though it is covered; when it closes, the so
   expect(seconds).toBeGreaterThan(1)
   expect(seconds).toBeLessThan(meeting.metadata.duration_seconds + 2)
   expect(meeting.audio_path).not.toBeNull()
+
+  // the start leads to the index, and that to a cluster with a whole picture: some players can't jump without
+  const video = readFileSync(meeting.video_path!)
+  const segment = video.indexOf('18538067', 'hex') + 12
+  const placeAfter = (mark: string, from: number) =>
+    segment + Number(video.readBigUInt64BE(video.indexOf(mark, from, 'hex') + mark.length / 2))
+  const index = placeAfter('53ac88', segment)
+  expect(video.readUInt32BE(index)).toBe(0x1c53bb6b)
+  expect(video.readUInt32BE(placeAfter('f188', index))).toBe(0x1f43b675)
 })
 
 test('a whole screen shows the other programs too', async () => {
