@@ -13,7 +13,8 @@ const STYLE = `
   body { font: 10pt/1.5 sans-serif; font-variant-ligatures: none; overflow-wrap: anywhere }
   h1 { font-size: 17pt } h2 { font-size: 12pt; margin: 16pt 0 4pt; break-after: avoid }
   h1, h2, p, li, td { unicode-bidi: plaintext }
-  p, li { margin: 2pt 0 } table { width: 100%; border-collapse: collapse; table-layout: fixed }
+  p, li { margin: 2pt 0 } li { margin-inline-start: 14pt }
+  table { width: 100%; border-collapse: collapse; table-layout: fixed }
   th, td { padding: 3pt 5pt; border: 0.5pt solid #999; text-align: start; vertical-align: top }
   .wide { width: 66% } footer { margin-top: 16pt; color: #666; font-size: 8pt }`
 
@@ -56,7 +57,9 @@ function htmlOf({ lang, kind, title, facts, sections, notice }: Outline): string
 
 function bodyOf(section: Section): string {
   if ('lines' in section)
-    return section.lines.map(({ text, isBullet }) => tag(isBullet ? 'li' : 'p', text)).join('')
+    return section.lines
+      .map(({ text, isBullet }) => (isBullet ? tag('li', text, ' dir="auto"') : tag('p', text)))
+      .join('')
   const head = section.columns.map((text, i) =>
     tag('th', text, i === section.wideColumn ? ' class="wide"' : ''),
   )

@@ -14,7 +14,7 @@ import type { Outline, Table as Rows, Section } from './outline.ts'
 /** In twentieths of a point. */
 const WIDTH = { narrow: 1400, wide: 6200 }
 
-export function wordOf({ lang, kind, title, facts, sections, notice }: Outline): Promise<Buffer> {
+export function wordOf({ kind, title, facts, sections, notice }: Outline): Promise<Buffer> {
   const children = [
     new Paragraph({ text: `${kind}: ${title}`, heading: HeadingLevel.HEADING_1 }),
     ...facts.map(
@@ -32,7 +32,8 @@ export function wordOf({ lang, kind, title, facts, sections, notice }: Outline):
     ]),
     new Paragraph({ children: [new TextRun({ text: notice, italics: true })], spacing: { before: 280 } }),
   ]
-  const run = { language: { value: lang, eastAsia: 'ja-JP' } }
+  // the first is for Latin letters: called Japanese, their words break anywhere
+  const run = { language: { value: 'en', eastAsia: 'ja-JP' } }
   return Packer.toBuffer(
     new Document({ title, styles: { default: { document: { run } } }, sections: [{ children }] }),
   )
@@ -54,6 +55,7 @@ function tableOf({ columns, rows, wideColumn }: Rows): Table {
   const row = (cells: string[], isHeader: boolean) =>
     new TableRow({
       tableHeader: isHeader || undefined,
+      cantSplit: true,
       children: cells.map(
         (text, i) =>
           new TableCell({
