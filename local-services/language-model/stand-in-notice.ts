@@ -5,7 +5,7 @@ import { HttpError } from '../router.ts'
 export const inLanguageOf = (text: string, english: string, japanese: string) =>
   CJK.test(text) ? japanese : english
 
-/** For text that a person reads as if a model had written it. */
+/** For text that a person reads as if a model had written it. `withoutStandInNotice` knows its words. */
 export function withStandInNotice(text: string): string {
   const notice = inLanguageOf(
     text,

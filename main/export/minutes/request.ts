@@ -7,6 +7,7 @@ import {
   type MinutesExportRequest,
   type MinutesOptions,
 } from '../../../common/minutes.ts'
+import { withoutStandInNotice } from '../../../common/summary/summary-text.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { type BackendApi, SignInEndedError } from '../../accounts/backend-api.ts'
 import { relabelSelfSpeakers, replaceMeInSummary } from '../../sharing/links/payload.ts'
@@ -38,7 +39,7 @@ export function minutesPayload(
       title: isUntitledTitle(title) ? '' : title,
       date,
       durationSec: finite(duration_seconds),
-      summary: replaceMeInSummary(data.summary, ownerName),
+      summary: replaceMeInSummary(withoutStandInNotice(data.summary), ownerName),
       speakers: relabelSelfSpeakers(data.metadata, ownerName),
       utterances: data.utterances
         .filter(isExportableLine)

@@ -3,6 +3,7 @@ import type { MeetingData, MeetingSpeaker } from '../../../common/meeting.ts'
 import { UNTITLED } from '../../../common/meeting-title.ts'
 import type { ShareInfo, SharePasswordWrap, SharePayload } from '../../../common/share.ts'
 import { isUserSpeaker, type SoundSource } from '../../../common/speakers/speaker-labels.ts'
+import { withoutStandInNotice } from '../../../common/summary/summary-text.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveSharePasswordKey, newShareSalt } from '../../accounts/sealing/key-derivation.ts'
 import { wrapKey } from '../../accounts/sealing/sealed.ts'
@@ -23,7 +24,7 @@ export function buildSharePayload(
     languages_detected,
     speakers: relabelSelfSpeakers(meeting.metadata, ownerName),
     owner_name: ownerName ?? undefined,
-    summary: replaceMeInSummary(writtenSummary(meeting.summary), ownerName),
+    summary: replaceMeInSummary(withoutStandInNotice(writtenSummary(meeting.summary)), ownerName),
     utterances: meeting.utterances
       .filter(({ text }) => text?.trim())
       .map(({ speaker_id, text, start }) => ({ speaker_id, text, start })),
