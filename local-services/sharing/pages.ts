@@ -38,7 +38,7 @@ function viewerPage(request: Request): Response {
       ${messages(t, failures)}
       <article hidden>
         <p id="facts"></p>
-        <div id="media"></div>
+        <div id="media"><p role="status" hidden>${t.mediaLoading}</p></div>
         <section id="summary"><h2>${t.summary}</h2><div></div></section>
         <section id="transcript"><h2>${t.transcript}</h2></section>
       </article>`,

@@ -76,8 +76,14 @@ async function showMedia({ audio_url, video_url }: SharePayload, key: Bytes): Pr
   const url = URL.parse(atCurrentPort(video_url ?? audio_url ?? '', location.origin))
   // an address elsewhere would tell its owner who opened the link
   if (url?.origin !== location.origin) return
-  const media = await openMedia(shareId, key, kind, await (await fetch(url)).arrayBuffer())
-  const player = element('#media').appendChild(document.createElement(kind))
-  player.controls = true
-  player.src = URL.createObjectURL(media)
+  const loading = element('#media p')
+  loading.hidden = false
+  try {
+    const media = await openMedia(shareId, key, kind, await (await fetch(url)).arrayBuffer())
+    const player = element('#media').appendChild(document.createElement(kind))
+    player.controls = true
+    player.src = URL.createObjectURL(media)
+  } finally {
+    loading.hidden = true
+  }
 }
