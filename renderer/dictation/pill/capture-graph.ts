@@ -25,7 +25,12 @@ const BUFFER_SECONDS = 0.096
 const forceScriptCapture = () => new URLSearchParams(location.search).get('capture') === 'script'
 
 export async function buildCaptureGraph(sink: CaptureSink): Promise<CaptureGraph> {
-  const context = new AudioContext({ sampleRate: DICTATION_SAMPLE_RATE, latencyHint: BUFFER_SECONDS })
+  const context = new AudioContext({
+    sampleRate: DICTATION_SAMPLE_RATE,
+    // nothing is played, and a loudspeaker that starts slowly would swallow the first words
+    sinkId: { type: 'none' },
+    latencyHint: BUFFER_SECONDS,
+  } as AudioContextOptions)
   await context.suspend()
   const worklet = forceScriptCapture() ? null : await workletGraph(context, sink).catch(() => null)
   const graph = worklet ?? scriptGraph(context, sink)
