@@ -14,6 +14,8 @@ export const meeting = {
   panes: 'View',
   transcript: 'Transcript',
   listening: 'Listening… speak to see the transcription appear.',
+  listening_local:
+    'Listening… speak to see the transcription appear. Without a speech key, only English is written down.',
   jumpToLatest: 'Jump to latest',
   editLiveLine: 'Click to correct this line or change who said it',
   lineSpeaker: 'Said by',

@@ -127,6 +127,8 @@ export const review = {
   noTranscript: 'No transcript available.',
   noTranscriptYet:
     'No transcript available. If something was said, Re-process writes it down from the recording.',
+  noTranscriptYet_local:
+    'No transcript available. If something was said, Re-process writes it down from the recording. Without a speech key, only English is written down.',
 
   aiSummary: 'AI summary',
   aiSummary_local: 'Summary',

@@ -16,6 +16,8 @@ export const meeting: typeof English = {
   panes: '表示',
   transcript: '文字起こし',
   listening: '音声を待っています… 話し始めると、ここに文字起こしが表示されます。',
+  listening_local:
+    '音声を待っています… 話し始めると、ここに文字起こしが表示されます。文字起こしのキーがない間は、英語だけを文字起こしします。',
   jumpToLatest: '最新の行へ移動',
   editLiveLine: 'クリックして、この行の内容や話者を修正',
   lineSpeaker: '話者',

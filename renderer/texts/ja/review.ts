@@ -124,6 +124,8 @@ export const review: typeof English = {
   noMatches: '一致するものがありません。',
   noTranscript: '文字起こしはありません。',
   noTranscriptYet: '文字起こしはありません。会話があった場合は、「再処理」で録音から文字起こしできます。',
+  noTranscriptYet_local:
+    '文字起こしはありません。会話があった場合は、「再処理」で録音から文字起こしできます。文字起こしのキーがない間は、英語だけを文字起こしします。',
 
   aiSummary: 'AI要約',
   aiSummary_local: '要約',
