@@ -21,6 +21,7 @@ const LONGEST = 12 * SECOND
 /** A pause after one of these is a search for words, though the model writes a full stop. */
 const LEADS_ON =
   /\b(?:an?|the|this|these|my|your|his|her|its|our|their|and|or|but|because|if|when|that|than|as|to|of|in|at|for|from|with|by|about|into|is|are|was|were|will|would|should|could|can|have|has|i|we|they|he|she|very)\W*$/i
+const SENTENCE_END = /(?<!\b(?:Mrs?|Ms|Dr))[.?!]$/
 /** Nobody says more in a second. */
 const MOST_LETTERS = 25
 
@@ -162,7 +163,7 @@ export class Listener {
     if (!words[0]) return []
     const sound = this.#soundOf({ from: words[0].from, to: words.at(-1)!.to })
     const tokens = words.map(word => asToken(word, 0, true))
-    const speakers = this.#speakers.of(sound, tokens)
+    const speakers = changedBetweenSentences(words, this.#speakers.of(sound, tokens))
     this.#speaker = speakers.at(-1)!
     return tokens.map((token, i) => ({ ...token, speaker: String(speakers[i]! + 1) }))
   }
@@ -228,6 +229,20 @@ export class Listener {
     this.#settledMs = Math.max(this.#settledMs, msAt(settled))
     this.#report({ tokens: [...tokens, ...this.#guess], heardMs: this.#heardMs, settledMs: this.#settledMs })
   }
+}
+
+/** The places of words are only estimated, so a change of speaker may be off by two. Nobody loses a turn by this. */
+function changedBetweenSentences(words: readonly Word[], speakers: readonly number[]): number[] {
+  const heard = speakers.flatMap((speaker, i) => (i > 0 && speaker !== speakers[i - 1] ? [i] : []))
+  const changes: number[] = []
+  for (const [n, at] of heard.entries()) {
+    const isBetween = (place: number) =>
+      place > (changes.at(-1) ?? 0) &&
+      place < (heard[n + 1] ?? words.length) &&
+      SENTENCE_END.test(words[place - 1]!.text)
+    changes.push([at, at - 1, at + 1, at - 2, at + 2].find(isBetween) ?? at)
+  }
+  return speakers.map((_, i) => speakers[heard[changes.findLastIndex(at => at <= i)] ?? 0]!)
 }
 
 /** How many pieces of speech lie before it; 0 without a pause. */
