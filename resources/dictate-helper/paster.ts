@@ -114,7 +114,8 @@ export class Paster {
     const fetched = await this.#pressAndWait(app.window, {
       noticeMs,
       timeoutMs: deadline - Date.now(),
-      othersCount: isField !== false,
+      // what tells of its fields fetches by itself
+      othersCount: isField === undefined,
       obstacle,
     })
     if (fetched === 'keyHeld' || fetched === 'noField') {
@@ -149,11 +150,12 @@ export class Paster {
       const noticed = Promise.withResolvers<void>()
       let hasText = false
       let other = false
+      let isPressed = false
       const timer = setTimeout(() => resolve(other ? 'another' : 'nobody'), timeoutMs)
       for (const selection of this.#replaced.keys()) {
         selection.onRequest = (requestor, gotContent) => {
           if (!sameClient(requestor, target)) {
-            if (!gotContent || !othersCount) return
+            if (!gotContent || !othersCount || !isPressed) return
             other = true
             setTimeout(resolve, OTHER_MS, 'another')
             return
@@ -170,7 +172,10 @@ export class Paster {
       void Promise.race([noticed.promise, sleep(noticeMs)])
         .then(obstacle)
         .then(found => {
-          if (!found) return this.#keyboard.pressPaste()
+          if (!found) {
+            isPressed = true
+            return this.#keyboard.pressPaste()
+          }
           clearTimeout(timer)
           resolve(found)
         })
