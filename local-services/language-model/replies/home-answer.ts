@@ -10,8 +10,9 @@ import { introductionOps } from './introduction.ts'
 const MOST_ITEMS = 5
 const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
-/** Promises were made "this week" or "in March"; in other questions, they are to be kept then. */
-const LOOKS_BACK = /\b(?:[Dd]id|promised|made|from|since)\b(?!.*\bpromised? to (?!the |my |our )[a-z])/
+/** "What did I promise Tom last week?", and nothing more: in other questions, promises are to be kept then. */
+const ASKS_WHEN_MADE =
+  /\b(?:promised?|ma[dk]e|promises from)(?: (?:to )?\p{Lu}\S*)*(?: (?!(?:to|for|by|until|before|except|due) )\S+)?(?: (?:in|on|since|the))* $/u
 /** Whole questions only: "Which tasks have I finished, and what is left?" asks for open ones, too. */
 const KEPT_PROMISES =
   /^(?:what|which)(?: (?:of (?:my|our|the) )?(?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
@@ -75,13 +76,11 @@ export const homeAnswer: ReplyForm = {
 
 /** When the promises were made that a question asks for. Null if it tells nothing, or when they are due. */
 function daysOfPromise(question: string, system: string): TimeRange | null {
-  const today = /^TODAY IS \w+, ([\d-]+)/m.exec(system)?.[1] ?? ''
-  const { meant, matched, mayBeNext, month } = parseTimePhrase(question, today)
-  const asked = question.normalize('NFKC').toLowerCase()
-  const before = asked.slice(0, asked.indexOf(matched ?? ''))
-  if (/\b(?:for|by|until)(?: the| end| of)* $|due\b/.test(before)) return null
-  const isOver = !mayBeNext && !month && (meant?.to ?? today) < today
-  return isOver || LOOKS_BACK.test(question) ? meant : null
+  const { meant, matched } = parseTimePhrase(question, /^TODAY IS \w+, ([\d-]+)/m.exec(system)?.[1] ?? '')
+  const asked = question.normalize('NFKC')
+  const at = matched ? asked.toLowerCase().indexOf(matched) : -1
+  const isAll = /^\W*$/.test(asked.slice(at + (matched?.length ?? 0)))
+  return isAll && ASKS_WHEN_MADE.test(asked.slice(0, at)) ? meant : null
 }
 
 /** Whose promises a question means: the user's, those of the people it names, else everybody's. */
