@@ -18,7 +18,12 @@ export function withoutTitle(summary: string): string {
 
 /** Without a model, a summary ends by telling its owner how to get a better one; nobody else can do that. */
 export function withoutStandInNotice(summary: string | null): string | null {
-  return summary?.replace(/\n*^\((?:Simple rules wrote this|.*簡(?:易|単な)ルールで作成).*\)$/gm, '') ?? null
+  return (
+    summary?.replace(
+      /\n*^\((?:Simple rules wrote this|(?:これはAIモデルではなく、)?簡(?:易|単な)ルールで作成)[^()]*\)$/gm,
+      '',
+    ) ?? null
+  )
 }
 
 /** For other programs: one that loads a picture tells its server who reads, and what a model put into the address. */
