@@ -36,7 +36,7 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
   )
   const shownActions = sortActions(actions.filter(({ item }) => showDone || !isSettled(item)))
   return (
-    <div className={styles.column}>
+    <div className={styles.column} {...list}>
       <MemorySection
         title={t('notesFeature.task.fromNotes')}
         action={
@@ -47,11 +47,9 @@ export function NotesTasks({ onOpenNote }: { onOpenNote(noteId: string): void })
       >
         {tasks.isError && <MemoryQueryState query={tasks}>{() => null}</MemoryQueryState>}
         {tasks.isSuccess && rows.length === 0 && <MutedNote>{t('notesFeature.task.empty')}</MutedNote>}
-        <div {...list}>
-          <VirtualList items={rows} itemKey={taskKey} height={() => 52}>
-            {task => <TaskRow task={task} onOpenNote={onOpenNote} />}
-          </VirtualList>
-        </div>
+        <VirtualList items={rows} itemKey={taskKey} height={() => 52}>
+          {task => <TaskRow task={task} onOpenNote={onOpenNote} />}
+        </VirtualList>
       </MemorySection>
       {shownActions.length > 0 && (
         <MemorySection title={t('notesFeature.task.fromMeetings')}>
