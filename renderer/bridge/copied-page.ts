@@ -19,10 +19,12 @@ export function copyAsText(): void {
     const isField = event.target instanceof Element && event.target.matches('input, textarea')
     // its text is empty beside an open note
     if (event.defaultPrevented || isField || !event.clipboardData || selection?.type !== 'Range') return
-    event.preventDefault()
     const range = selection.getRangeAt(0)
     const page = document.createElement('div')
     page.append(...wholeParts(range).flatMap(node => copyOf(node, range)))
+    // who marks nothing but a citation wants that
+    if (!page.textContent) return
+    event.preventDefault()
     event.clipboardData.setData('text/html', page.innerHTML)
     event.clipboardData.setData('text/plain', plainText(page))
   })
