@@ -139,7 +139,10 @@ interface PressedPlace {
 
 /** Where the line was pressed, which is still on the page while its editor is rendered first. */
 function pressedPlace(text: string): PressedPlace {
-  const { anchorNode, anchorOffset: caret = 0 } = getSelection() ?? {}
+  let { anchorNode, anchorOffset: caret = 0 } = getSelection() ?? {}
+  // a press before the first letter may count as one behind the space that precedes the line
+  const line = anchorNode?.nextSibling?.firstChild
+  if (line instanceof Text && caret > 0) [anchorNode, caret] = [line, 0]
   if (!(anchorNode instanceof Text) || anchorNode.data !== text) return { caret: text.length }
   const letter = new Range()
   letter.setStart(anchorNode, Math.max(0, caret - 1))
