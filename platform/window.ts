@@ -212,7 +212,10 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     }
     this.#overlay = overlay
     const page = await this.#browser.openPage(this.options, events, marker)
+    // by then its window shows, however busy the computer is
+    const answered = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
     if (overlay) {
+      await answered
       await overlay.adopt()
       overlay.place(this.options, (await this.#screen()).scale)
       return page
@@ -223,7 +226,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     if (page.isLater || size.width < width || size.height < height)
       await this.#resize({ left: x, top: y, ...size }, page).catch(() => {})
     const looks = { ...this.options, minSize: minSize && within(room, minSize) }
-    if (isReal) void applyLooks(page.marker, looks, scale)
+    if (isReal) void answered.then(() => applyLooks(page.marker, looks, scale))
     return page
   }
 
