@@ -12,7 +12,7 @@ const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
 /** "What did I promise Tom last week?", and nothing more: in other questions, promises are to be kept then. */
 const ASKS_WHEN_MADE =
-  /\b(?:promised?|ma[dk]e|promises from)(?: (?:to )?\p{Lu}\S*)*(?: (?!(?:to|for|by|until|before|except|due) )\S+)?(?: (?:in|on|since|the))* $/u
+  /\b(?:promised?|promises (?:did|have|has) \S+ ma[dk]e|promises from)(?: (?:to )?\p{Lu}\S*)*(?: (?:any\w+|him|her|them|you|us))?(?: (?:in|on|since|during|the))* $/u
 /** Whole questions only: "Which tasks have I finished, and what is left?" asks for open ones, too. */
 const KEPT_PROMISES =
   /^(?:what|which)(?: (?:of (?:my|our|the) )?(?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
