@@ -23,7 +23,7 @@ export function copyAsText(): void {
     const page = document.createElement('div')
     page.append(...wholeParts(range).flatMap(node => copyOf(node, range)))
     // who marks nothing but a citation wants that
-    if (!page.textContent) return
+    if (!page.textContent?.trim()) page.textContent = String(selection)
     event.preventDefault()
     event.clipboardData.setData('text/html', page.innerHTML)
     event.clipboardData.setData('text/plain', plainText(page))
