@@ -12,7 +12,7 @@ const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
 /** "What did I promise Tom last week?", and nothing more: in other questions, promises are to be kept then. */
 const ASKS_WHEN_MADE =
-  /\b(?:promised?|promises (?:did|have|has) \S+ ma[dk]e|promises from)(?: (?:to )?\p{Lu}\S*)*(?: (?:any\w+|him|her|them|you|us))?(?: (?:in|on|since|during|the))* $/u
+  /^[Ww]h(?:at|ich)(?: promises)? (?:did|ha(?:ve|s|d)) \S+(?: \p{Lu}\S*)? (?:promised?|ma[dk]e)(?: (?:to )?\p{Lu}\S*)*(?: (?:any\w+|him|her|them|you|us))?(?: (?:in|on|since|during|the))* $/u
 /** Whole questions only: "Which tasks have I finished, and what is left?" asks for open ones, too. */
 const KEPT_PROMISES =
   /^(?:what|which)(?: (?:of (?:my|our|the) )?(?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
@@ -76,11 +76,16 @@ export const homeAnswer: ReplyForm = {
 
 /** When the promises were made that a question asks for. Null if it tells nothing, or when they are due. */
 function daysOfPromise(question: string, system: string): TimeRange | null {
-  const { meant, matched } = parseTimePhrase(question, /^TODAY IS \w+, ([\d-]+)/m.exec(system)?.[1] ?? '')
+  const { meant, matched, mayBeNext, month } = parseTimePhrase(
+    question,
+    /^TODAY IS \w+, ([\d-]+)/m.exec(system)?.[1] ?? '',
+  )
   const asked = question.normalize('NFKC')
   const at = matched ? asked.toLowerCase().indexOf(matched) : -1
   const isAll = /^\W*$/.test(asked.slice(at + (matched?.length ?? 0)))
-  return isAll && ASKS_WHEN_MADE.test(asked.slice(0, at)) ? meant : null
+  // "What have I promised on Friday?" looks ahead
+  const isAhead = (mayBeNext || month) && !/ did /.test(asked)
+  return isAll && !isAhead && ASKS_WHEN_MADE.test(asked.slice(0, at)) ? meant : null
 }
 
 /** Whose promises a question means: the user's, those of the people it names, else everybody's. */
