@@ -58,18 +58,18 @@ function usePeople(): PersonIdForName | null {
 
 /** The first moment of the current day; the window may well stay open over midnight, or on a flight. */
 function useToday(): Date {
-  const [today, setToday] = useState(lastMidnight)
+  const [today, setToday] = useState(() => String(lastMidnight()))
   useEffect(() => {
     const timer = setInterval(() => {
-      const midnight = lastMidnight()
-      if (+midnight === +today) return
+      const midnight = String(lastMidnight())
+      if (midnight === today) return
       setToday(midnight)
       // promises may be overdue now; the main process follows a new time zone within half a minute
       setTimeout(reloadMemory, 35_000)
     }, 60_000)
     return () => clearInterval(timer)
   }, [today])
-  return today
+  return useMemo(() => new Date(today), [today])
 }
 
 const lastMidnight = () => new Date(new Date().setHours(0, 0, 0, 0))
