@@ -47,7 +47,8 @@ function copyOf(node: Node, range: Range): Node[] {
   if (node instanceof Text) {
     const end = node === range.endContainer ? range.endOffset : node.length
     const marked = node.data.slice(node === range.startContainer ? range.startOffset : 0, end)
-    const text = isCitation(node.nextSibling) ? marked.replace(/ $/, '') : marked
+    const next = node.nextSibling
+    const text = next && isCitation(next) && range.intersectsNode(next) ? marked.replace(/ $/, '') : marked
     // who marks a whole line also touches the next, and between the parts of the page are line breaks of its source
     if (!text || node.parentNode === document.body) return []
     if (node.parentElement?.closest('pre')) return [new Text(text)]
