@@ -59,7 +59,9 @@ export async function loadWriter(): Promise<Write> {
   return async sound => {
     const stream = model.createStream()
     stream.acceptWaveform({ samples: floatsOf(sound), sampleRate: SAMPLE_RATE })
-    return (await model.decodeAsync(stream)).text.trim()
+    const { text } = await model.decodeAsync(stream)
+    // it learned from old books, too
+    return text.trim().replace(/(?<![\w-])(to)-(?=(?:day|morrow|night)\b)/gi, '$1')
   }
 }
 
