@@ -10,6 +10,8 @@ import { introductionOps } from './introduction.ts'
 const MOST_ITEMS = 5
 const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
+/** Not "who promised?", nor what is done. */
+const JAPANESE_PROMISES = /^(?!.*誰が).*(?:(?<!(?:完了し|終え|終わっ|守っ)た)(?:約束|タスク)|やること)/s
 /** "What did I promise Tom last week?", and nothing more: in other questions, promises are to be kept then. */
 const ASKS_WHEN_MADE =
   /^[Ww]h(?:at|ich)(?: promises)? (?:did|ha(?:ve|s|d)) \S+(?: \p{Lu}\S*)? (?:promised?|ma[dk]e)(?: (?:to )?\p{Lu}\S*)*(?: (?:any\w+|him|her|them|you|us))?(?: (?:in|on|since|during|the))* $/u
@@ -28,7 +30,7 @@ export const homeAnswer: ReplyForm = {
     if (ops.length > 0)
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
     const wanted = KEPT_PROMISES.test(user) ? 'done' : undefined
-    const asksPromises = wanted === 'done' || OWN_PROMISES.test(user)
+    const asksPromises = wanted === 'done' || OWN_PROMISES.test(user) || JAPANESE_PROMISES.test(user)
     const remembered = rememberedItems(system)
     const asksDeeds = asksPromises || /\b(?:have|need|got) to do about\b/i.test(user)
     const period = asksPromises && !wanted ? daysOfPromise(user, system) : null
@@ -85,12 +87,18 @@ function daysOfPromise(question: string, system: string): TimeRange | null {
   const isAll = /^\W*$/.test(asked.slice(at + (matched?.length ?? 0)))
   // "What have I promised on Friday?" looks ahead
   const isAhead = (mayBeNext || month) && !/ did /.test(asked)
-  return isAll && !isAhead && ASKS_WHEN_MADE.test(asked.slice(0, at)) ? meant : null
+  // by "last Monday" people mean this week's or the one before
+  const isVague = /^last \w+day$/.test(matched ?? '')
+  return isAll && !isAhead && !isVague && ASKS_WHEN_MADE.test(asked.slice(0, at)) ? meant : null
 }
 
 /** Whose promises a question means: the user's, those of the people it names, else everybody's. */
 function isAskedAbout(owner: string, question: string, system: string): boolean {
-  if (/\b(?:am|do|did|have|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question))
+  if (
+    /\b(?:am|do|did|have|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question) ||
+    // not "we", "to me" or "by themselves"
+    /(?:私|自分)(?![た達にへで])/.test(question)
+  )
     return owner === (/^Name: (.+)$/m.exec(system)?.[1] ?? 'You')
   const named = /^=== PEOPLE NAMED .*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
   const names = Array.from(named.matchAll(/^- (.+?)(?: \([^)]*\))?(?=[:;]|$)/gm), ([, name]) => name)
