@@ -7,6 +7,7 @@ const FRAME_MS = 66
 /** Far left of every screen. */
 const OFF_SCREEN_X = -20_000
 const NORMAL_STATE = 1
+const NEVER_BYPASS = 2
 
 /**
  * An unseen window that shows what a screen or another window shows. It has the title that the browser takes
@@ -24,6 +25,8 @@ export function openMirror(x: XConnection, findSource: () => Area | null): () =>
     data: Buffer.from(CAPTURE_TITLE),
   })
   x.setNumbers(id, 'WM_STATE', 'WM_STATE', [NORMAL_STATE, 0])
+  // or it passes for a full-screen program, and the desktop stops drawing the others
+  x.setNumbers(id, '_NET_WM_BYPASS_COMPOSITOR', 'CARDINAL', [NEVER_BYPASS])
   keepContents(x, id)
   let mirror: Drawable = windowArea(x, id)!
 
