@@ -8,9 +8,9 @@ import { LocalPort } from './local-port.ts'
 import { Messages } from './messages.ts'
 import { AppWindow, type WindowOptions } from './window.ts'
 import { pointerPosition } from './window-looks.ts'
-import { hasXServer } from './x11/session.ts'
+import { blursXPrograms, hasXServer } from './x11/session.ts'
 
-type DesktopOptions = Omit<BrowserOptions, 'port' | 'secret' | 'hasXServer'> &
+type DesktopOptions = Omit<BrowserOptions, 'port' | 'secret' | 'usesX'> &
   Pick<PageServerOptions, 'pageFolder' | 'background' | 'title'>
 
 /** What pages get, besides the files of their folder. */
@@ -63,7 +63,8 @@ export class Desktop extends EventEmitter<{ allWindowsClosed: []; quitRequested:
   /** With `firstWindow`, an empty window of that size shows while the application gets ready. */
   async start(firstWindow?: PageBounds): Promise<void> {
     const port = await this.#port.listen()
-    this.#browser = new Browser({ ...this.#options, port, secret: this.#secret, hasXServer: hasXServer() })
+    const usesX = !this.isHeadless && hasXServer() && !(await blursXPrograms())
+    this.#browser = new Browser({ ...this.#options, port, secret: this.#secret, usesX })
     if (firstWindow) this.#browser.warmUp(firstWindow)
 
     const { PageServer } = await import('./browser/page-server.ts')

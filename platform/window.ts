@@ -205,7 +205,7 @@ export class AppWindow extends EventEmitter<WindowEventMap> {
     const { width, height, x, y, focusable, minSize } = this.options
     const isReal = !this.#browser.isHeadless
     const marker = focusable === false ? randomUUID() : undefined
-    const overlay = marker && isReal ? await prepareOverlay(marker) : null
+    const overlay = marker && this.#browser.usesX ? await prepareOverlay(marker) : null
     const events: PageEvents = {
       event: (method, params) => this.#onPageEvent(method, params),
       detached: crashed => (crashed ? this.#browserCrashed() : this.#finish()),

@@ -24,8 +24,8 @@ export interface BrowserOptions {
   /** Sent with every request of our own pages, by nothing else. */
   secret: string
   headless: boolean
-  /** There is an X server, maybe one inside Wayland. */
-  hasXServer: boolean
+  /** Its windows go through the X server, maybe one inside Wayland. */
+  usesX: boolean
   isDark: boolean
   /** Opens the pages to other programs on this computer; for tests and developers only. */
   debugPort?: string
@@ -93,6 +93,10 @@ export class Browser {
     return this.#options.headless
   }
 
+  get usesX(): boolean {
+    return this.#options.usesX
+  }
+
   /** A caller that gives the marker gets a window of its own, never the spare one. */
   openPage(bounds: PageBounds, events: PageEvents, given?: string): Promise<BrowserPage> {
     const spare = this.#spare
@@ -144,13 +148,13 @@ export class Browser {
   }
 
   #switches(): string[] {
-    const { profileFolder, title, origin, port, headless, hasXServer } = this.#options
+    const { profileFolder, title, origin, port, usesX } = this.#options
     const host = new URL(origin).hostname
     return [
       `--user-data-dir=${profileFolder}`,
       `--class=${title}`,
       // under Wayland no window could come forward by itself
-      ...(hasXServer && !headless ? ['--ozone-platform=x11'] : []),
+      ...(usesX ? ['--ozone-platform=x11'] : []),
       `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
       '--test-type',
       `--accept-lang=${[...preferredLanguages(), 'en'].join(',')}`,
