@@ -30,7 +30,12 @@ export class DisplaySleepBlocker {
   hold(): void {
     if (this.#holder) return
     const [program, ...args] = this.#command
-    const holder = spawn(program, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true })
+    const holder = spawn(program, args, {
+      stdio: ['pipe', 'ignore', 'ignore'],
+      windowsHide: true,
+      // a terminal that closes would end it
+      detached: process.platform !== 'win32',
+    })
     this.#holder = holder
     holder.on('error', error => this.#notify(error.message))
     holder.on('exit', code => {

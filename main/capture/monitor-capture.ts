@@ -76,7 +76,8 @@ function spawnRecorder(device: string) {
       // and keep outputs awake that nobody uses: headphones wouldn't play what the user's phone does
       '--property=node.passive=true',
     ],
-    { stdio: ['ignore', 'pipe', 'pipe'] },
+    // a terminal that closes would end it
+    { stdio: ['ignore', 'pipe', 'pipe'], detached: true },
   )
 }
 

@@ -41,7 +41,12 @@ export function watchSoundDevices(
     }
     isLooking = false
   }
-  const pactl = spawn('pactl', ['subscribe'], { env: env(), stdio: ['ignore', 'pipe', 'ignore'] })
+  const pactl = spawn('pactl', ['subscribe'], {
+    env: env(),
+    stdio: ['ignore', 'pipe', 'ignore'],
+    // a terminal that closes would end it
+    detached: true,
+  })
   // looking fails too then
   pactl.on('error', () => {})
   createInterface(pactl.stdout).on('line', line => {
