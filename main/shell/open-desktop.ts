@@ -7,7 +7,7 @@ import type { Folders } from '../../platform/folders.ts'
 import { packaged, root } from '../basics/build.ts'
 import { StartError } from './start-error.ts'
 
-export const MAIN_WINDOW = { width: 1200, height: 800, minSize: { width: 900, height: 600 } }
+export const MAIN_WINDOW = { width: 1200, height: 800, minSize: { width: 640, height: 480 } }
 
 /** The window's ground before a page paints is in the theme the user left it in. */
 function startsDark(userData: string): boolean {

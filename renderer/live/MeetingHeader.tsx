@@ -56,18 +56,20 @@ export function MeetingHeader({ pane, onPane, showTranslation, onShowTranslation
       <ResearchPill meetingId={meetingId} labelClassName={styles.label} />
       <span className={layout.grow} />
       {hasTarget && <TranslationControls shown={showTranslation} onShow={onShowTranslation} />}
-      <SegmentedControl
-        label={t('meeting.panes')}
-        value={pane}
-        onChange={onPane}
-        options={[
-          ['transcript', t('meeting.transcript')],
-          ['notes', t('meeting.notes')],
-          ['context', t('memory.live.tab')],
-        ]}
-      />
-      <PauseButton />
-      <StopButton />
+      <div className={styles.controls}>
+        <SegmentedControl
+          label={t('meeting.panes')}
+          value={pane}
+          onChange={onPane}
+          options={[
+            ['transcript', t('meeting.transcript')],
+            ['notes', t('meeting.notes')],
+            ['context', t('memory.live.tab')],
+          ]}
+        />
+        <PauseButton />
+        <StopButton />
+      </div>
     </header>
   )
 }

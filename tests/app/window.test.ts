@@ -60,7 +60,7 @@ test('a bubble that is hidden while it opens stays away', async () => {
 
 test('the window has a smallest size, and stays maximised at a second start', async () => {
   onScreen('wmctrl', '-r', 'Tavrine', '-e', '0,0,0,300,200')
-  await expect.poll(() => app.page.evaluate(() => [innerWidth, innerHeight])).toEqual([900, 600])
+  await expect.poll(() => app.page.evaluate(() => [innerWidth, innerHeight])).toEqual([640, 480])
   onScreen('wmctrl', '-r', 'Tavrine', '-b', 'add,maximized_vert,maximized_horz')
   await expect.poll(() => app.page.evaluate(() => innerWidth)).toBe(1600)
 
