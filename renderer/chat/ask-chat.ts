@@ -64,6 +64,7 @@ export async function askChat(
   // an answer that is nothing but the marker still needs a place for the lookup's status
   const shown = content || (wantsLookup ? translateNow('chat.lookupRunning') : '')
   void answered(shown, useMemoryStore.getState().suggestions[requestId])
+  thread.say(content)
   if (wantsLookup)
     void startChatLookup(thread, { requestId, question, instantAnswer: content }, context, passages)
   return false

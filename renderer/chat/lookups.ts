@@ -37,6 +37,7 @@ export async function startChatLookup(
     // the answer above has promised a look
     const content = answer || translateNow('chat.lookupNothing')
     thread.add({ role: 'assistant', content, lookup: { sources } })
+    thread.say(content)
   }
 
   // by request and from before the start: the first events can overtake the lookup's id

@@ -3,6 +3,7 @@ import { combine } from 'zustand/middleware'
 import type { MeetingBriefing } from '../../common/memory/live.ts'
 import type { ResearchStartRequest, ResearchTask } from '../../common/memory/research.ts'
 import type { MemoryStatus } from '../../common/memory/status.ts'
+import { sayAnswer } from '../answers/say-answer.ts'
 import { dataForAccount, resetOnAccountChange } from '../bridge/account.ts'
 import { showToast } from '../kit/toast.ts'
 import { translateNow } from '../texts/translate.ts'
@@ -49,6 +50,7 @@ export const useMemoryStore = create(
         tasks: { ...tasks, [task.id]: task },
         ...(justFinished && !isInSight && { finishedToastId: task.id }),
       })
+      if (justFinished && isInSight && task.answer) sayAnswer(task.answer)
     }
     return {
       upsertTask,

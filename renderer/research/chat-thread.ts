@@ -2,8 +2,10 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 import { withNewMessages } from '../../common/chat-merge.ts'
 import type { ChatMessage } from '../../common/meeting.ts'
+import { sayAnswer } from '../answers/say-answer.ts'
 import { onAccountChange } from '../bridge/account.ts'
 import {
+  isChatOpen,
   markChatOpen,
   originKey,
   type ResearchOrigin,
@@ -149,6 +151,11 @@ export class ChatThread {
     // a task that was quick has settled before its place was stored
     this.fillResearchAnswers()
     await this.load()
+  }
+
+  /** To a screen reader, while the chat is shown. */
+  say(answer: string): void {
+    if (answer && isChatOpen(this.origin)) sayAnswer(answer)
   }
 
   update(id: string, change: (entry: ChatEntry) => Partial<ChatEntry>): void {

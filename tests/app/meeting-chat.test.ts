@@ -111,6 +111,38 @@ test('an answer cites its line, shows markup as text, and is there again later',
   await reads('by Friday')
 })
 
+test('a screen reader says each whole answer in sight, but none that is old or was stopped', async () => {
+  const { page } = app
+  const said = await page.evaluateHandle(() => {
+    const said: string[] = []
+    Object.assign(document, { ariaNotify: (text: string) => said.push(text) })
+    return said
+  })
+  const { id, folder } = await saveMeeting('Spoken')
+  await openChat(id)
+  await nextAnswer({ text: 'In **May** [1], says Anna.\n\n- Not *before* [2-3]', pieceMs: 20 })
+  await ask('When?')
+  await expect.poll(() => said.jsonValue()).toEqual(['In May, says Anna.\n\nNot before'])
+  await nextAnswer({ text: `Well ${'then '.repeat(500)}`, pieceMs: 50 })
+  await ask('And then?')
+  await reads('Well then')
+  await button('Stop').click()
+  await button('Send').waitFor()
+
+  await nextAnswer({ text: 'Nobody hears this.', pieceMs: 100 })
+  await ask('Who pays?')
+  await button('Back').click()
+  await expect.poll(() => storedChat(folder)).toContain('Nobody hears this.')
+  await openChat(id)
+  await reads('Nobody hears this.')
+
+  await page.evaluate(() => __meetingStore.getState().setCurrentView('vault'))
+  await app.control('model-replies', { for: 'homeAnswer', text: 'Anna `pays`.' })
+  await page.getByRole('textbox', { name: 'Ask your business anything…' }).fill('Who pays?')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await said.jsonValue()).slice(1)).toEqual(['Anna pays.'])
+})
+
 test('who presses a button beside the field goes on typing in it', async () => {
   const { keyboard } = app.page
   const { id, folder } = await saveMeeting('Typing')

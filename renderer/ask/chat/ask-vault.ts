@@ -35,6 +35,8 @@ export async function askVault(
     ? thread.awaitResearch(taskId)
     : { role: 'assistant', content: text || translateNow('vault.noAnswer'), extras: extrasOf(answer) }
   void thread.end(() => ({ message }))
+  // the notice of what was recorded is said anyway
+  if (answer.display || !text) thread.say(message.content)
   return answer
 }
 
