@@ -1,4 +1,5 @@
-import { Fragment, type ReactNode, useState } from 'react'
+import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react'
+import { sayAnswer } from '../../answers/say-answer.ts'
 import { Button } from '../../kit/Button.tsx'
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { ChatLog, ChatQuestion, ThinkingDots } from '../../kit/ChatLog.tsx'
@@ -28,6 +29,13 @@ export function Conversation(props: ConversationProps) {
   const t = useTranslate()
   const [typed, setTyped] = useState('')
   const busy = turns.some(({ pending }) => pending)
+  const last = turns.at(-1)
+  const wasBusy = useRef(busy)
+  useEffect(() => {
+    // one that was stopped tells no sources
+    if (wasBusy.current && !busy && last?.used) sayAnswer(last.content)
+    wasBusy.current = busy
+  }, [busy, last])
 
   const send = () => {
     if (busy || !typed.trim()) return
