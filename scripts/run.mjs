@@ -1,9 +1,9 @@
-// Entry point of every npm command. It needs only Node.js 20 and npm, installs what is missing, and hands
+// Entry point of every npm command. It needs only Node.js 18 and npm, installs what is missing, and hands
 // over to the project's own Node.js, which runs TypeScript directly.
 import { spawn, spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import module from 'node:module'
-import { delimiter, dirname, join } from 'node:path'
+import { delimiter, dirname, join, parse } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -30,13 +30,7 @@ if (
 ) {
   requireWritable('Packages that Tavrine needs have to be installed')
   console.log('Installing packages (700 MB, up to a few minutes)…')
-  // npm would wait over a minute before it says that there is no network
-  const quickly = ['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
-  run(
-    process.platform === 'win32' ? 'npm.cmd' : 'npm',
-    ['ci', '--no-fund', '--no-audit', '--loglevel=error', ...quickly],
-    'The packages could not be installed. Is this computer online? Try again once it is.',
-  )
+  installPackages()
 }
 bringSystemPackages()
 
@@ -81,6 +75,31 @@ function goOnAs(program, parameters, env = {}) {
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
   child.on('exit', (code, signal) => process.exit(signal ? 1 : code))
   return new Promise(() => {})
+}
+
+function installPackages() {
+  const ending = process.platform === 'win32' ? '.cmd' : ''
+  // npm would wait over a minute before it says that there is no network
+  const options = ['--loglevel=error', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
+  const install = ['ci', '--no-fund', '--no-audit', ...options]
+  const failure = 'The packages could not be installed. Is this computer online? Try again once it is.'
+  if (canInstall(`npm${ending}`)) return run(`npm${ending}`, install, failure)
+  const newer = ['--yes', '--package=node@24', '--package=npm@11', ...options, 'npm']
+  // started in our folder, an old npx reads the same and fails
+  run(`npx${ending}`, [...newer, ...install, `--prefix=${root}`], failure, parse(root).root)
+}
+
+/**
+ * Before version 10, npm can't read our "overrides". Any version leaves out packages for which the Node.js that runs it
+ * is too old, though only our own will run them.
+ */
+function canInstall(program) {
+  const shell = program.endsWith('.cmd')
+  const { stdout } = spawnSync(program, ['version', '--json'], { encoding: 'utf8', shell })
+  const { npm = '', node = '' } = JSON.parse(stdout || '{}')
+  const [major, minor] = node.split('.').map(Number)
+  const isNewNode = major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)
+  return isNewNode && Number.parseInt(npm, 10) >= 10
 }
 
 /** Beside the application, which works without them; tests use no network. */
@@ -198,12 +217,11 @@ function newest(folders) {
   return latest
 }
 
-function run(file, parameters, failure = `${[file, ...parameters].join(' ')} did not succeed.`) {
-  const { status } = spawnSync(file, parameters, {
-    stdio: 'inherit',
-    cwd: root,
-    shell: file.endsWith('.cmd'),
-  })
+function run(file, parameters, failure = `${[file, ...parameters].join(' ')} did not succeed.`, cwd = root) {
+  const shell = file.endsWith('.cmd')
+  // a shell would cut a path at its blanks
+  const given = shell ? parameters.map(each => `"${each}"`) : parameters
+  const { status } = spawnSync(file, given, { stdio: 'inherit', cwd, shell })
   if (status !== 0) fail(failure)
 }
 
