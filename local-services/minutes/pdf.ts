@@ -1,10 +1,10 @@
 import { execFile } from 'node:child_process'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
-import { findBrowser } from '../../platform/browser/browser-program.ts'
+import { browserFolder, findBrowser } from '../../platform/browser/browser-program.ts'
 import type { Outline, Section } from './outline.ts'
 
 const PRINT_TIMEOUT_MS = 100_000
@@ -22,7 +22,9 @@ const STYLE = `
 export async function pdfOf(outline: Outline): Promise<Buffer> {
   const browser = findBrowser()
   if (!browser) throw new Error('No browser is installed that could print the minutes.')
-  const folder = await mkdtemp(join(tmpdir(), 'tavrine-minutes-'))
+  const temporary = browserFolder(browser, tmpdir())
+  await mkdir(temporary, { recursive: true })
+  const folder = await mkdtemp(join(temporary, 'tavrine-minutes-'))
   try {
     const [page, pdf] = [join(folder, 'minutes.html'), join(folder, 'minutes.pdf')]
     await writeFile(page, htmlOf(outline))

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PRODUCT_NAME } from '../../common/product.ts'
-import { findBrowser, missingBrowserMessage } from '../../platform/browser/browser-program.ts'
+import { browserFolder, findBrowser, missingBrowserMessage } from '../../platform/browser/browser-program.ts'
 import { Desktop } from '../../platform/desktop.ts'
 import type { Folders } from '../../platform/folders.ts'
 import { packaged, root } from '../basics/build.ts'
@@ -27,8 +27,8 @@ export async function openDesktop(args: string[], folders: Folders): Promise<Des
   const desktop = new Desktop({
     title: PRODUCT_NAME,
     program,
-    profileFolder: join(folders.userData, 'windows'),
-    crashFolder: join(folders.userData, 'crashes'),
+    profileFolder: browserFolder(program, join(folders.userData, 'windows')),
+    crashFolder: browserFolder(program, join(folders.userData, 'crashes')),
     origin: 'http://tavrine.localhost',
     pageFolder: join(root, 'dist', 'pages'),
     headless: args.includes('--headless'),

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, delimiter, join } from 'node:path'
 
 /** Older ones lack what the windows are built on. */
 const OLDEST_VERSION = 120
@@ -43,12 +44,32 @@ export function findBrowser(
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean)
   const onPath =
     platform === 'win32' ? [] : namesOnPath.flatMap(name => folders.map(folder => join(folder, name)))
-  const found = [...onPath, ...(usualPlaces[platform] ?? [])].find(existsSync) ?? null
+  const places = [...onPath, ...(usualPlaces[platform] ?? [])]
+  const found =
+    places.find(each => existsSync(each) && !isSnap(each) && !startsSnap(each)) ??
+    places.find(each => existsSync(each) && isSnap(each)) ??
+    null
   return found === '/usr/bin/chromium' && existsSync(behindWrapper) ? behindWrapper : found
 }
 
+/** Ubuntu's Chromium is one: it can't touch the home's hidden folders, and has temporary files of its own. */
+const isSnap = (program: string) => realpathSync(program).endsWith('/snap')
+
+/** Ubuntu's package "chromium-browser" holds only a script for the snap, which may be missing. */
+const startsSnap = (program: string) =>
+  basename(program) === 'chromium-browser' &&
+  statSync(program).size < 10_000 &&
+  readFileSync(program, 'utf8').includes('/snap/bin/')
+
+/** Where that browser keeps what others keep in `folder`. */
+export function browserFolder(program: string, folder: string): string {
+  return isSnap(program) ? join(homedir(), 'snap', 'chromium', 'common', folder) : folder
+}
+
 export function missingBrowserMessage(platform = process.platform): string {
-  return `Tavrine needs Chromium, Chrome or Edge to show its windows. Install one with: ${installCommand[platform] ?? 'your package manager'}`
+  const hasSnaps = platform === 'linux' && existsSync('/snap')
+  const command = hasSnaps ? 'sudo snap install chromium' : installCommand[platform]
+  return `Tavrine needs Chromium, Chrome or Edge to show its windows. Install one with: ${command ?? 'your package manager'}`
 }
 
 /** One sentence. Asked only after the browser failed to start, which it doesn't explain. */
