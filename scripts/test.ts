@@ -1,13 +1,23 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { findBrowser } from '../platform/browser/browser-program.ts'
 import { linkPrograms } from './test-programs.ts'
 
 // npm test [-- path]: types, style, then every test or those of the given paths
 
 const root = join(import.meta.dirname, '..')
 const paths = process.argv.slice(2)
+// apt has no Chromium in a container with Ubuntu
+if (!findBrowser() && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
+  const browser = chromium.executablePath()
+  const installer = join(root, 'node_modules', 'playwright-core', 'cli.js')
+  const install = [installer, 'install', 'chromium', '--with-deps', '--no-shell']
+  if (!existsSync(browser)) spawnSync(process.execPath, install, { stdio: 'inherit' })
+  process.env.TAVRINE_BROWSER = browser
+}
 /** Whatever tests leave lying about goes with it. */
 const scratch = mkdtempSync(join(tmpdir(), 'tests-'))
 // some are tried as a user who may do little
