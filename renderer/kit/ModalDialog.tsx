@@ -1,3 +1,4 @@
+import type { TiptapEditorHTMLElement } from '@tiptap/core'
 import { X } from 'lucide-react'
 import { type ReactNode, type RefObject, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
@@ -108,7 +109,10 @@ function OpenDialog({
       endKeeping?.()
       document.removeEventListener('keydown', onKeyDown, true)
       unlock()
-      if (focusBefore instanceof HTMLElement && focusBefore.isConnected) focusBefore.focus()
+      if (!(focusBefore instanceof HTMLElement) || !focusBefore.isConnected) return
+      // the browser alone would put an editor's caret at its start, or nowhere
+      const { editor } = focusBefore as TiptapEditorHTMLElement
+      ;(editor?.view ?? focusBefore).focus()
     }
   }, [close, initialFocusRef, focusBefore])
 

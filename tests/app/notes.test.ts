@@ -380,6 +380,18 @@ test('the caret stays where it was between changes on both of its sides', async 
   await poll(texts).toContain('So:\n\nMine too **and** theirs')
 })
 
+test('who closes a dialog types on where the caret was', async () => {
+  const { page } = app
+  await newNote()
+  await type('[] Crane\nquay')
+  await page.keyboard.press('Home')
+  await page.keyboard.press('Control+k')
+  await page.getByRole('dialog').locator('input:focus').waitFor()
+  await page.keyboard.press('Escape')
+  await type('Old ')
+  await poll(texts).toContain('- [ ] Crane\n- [ ] Old quay')
+})
+
 test('a note that is too long stays within reach', async () => {
   const tooLong = app.page.getByText('This note is too long to save.')
   await newNote()
