@@ -322,6 +322,19 @@ test('keys for lists make lists, and never leave the text', async () => {
   expect(await page.locator('[contenteditable=true]:focus').count()).toBe(0)
 })
 
+test("keys pressed on a task's box tick it and go on, and write nothing", async () => {
+  await newNote()
+  await type('[] Buy\nsell')
+  const boxes = body().getByRole('checkbox')
+  for (const key of ['Escape', 'Tab', 'Enter', 'Space', 'Tab', 'Delete', 'Space']) {
+    await app.page.keyboard.press(key)
+    // a tick takes until then
+    await app.page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  expect(await boxes.nth(1).evaluate(box => box === document.activeElement)).toBe(true)
+  await poll(texts).toContain('- [x] Buy\n- [x] sell')
+})
+
 test('a pasted table keeps its rows and cells apart, and a visit to the tasks keeps what can be undone', async () => {
   const { page } = app
   await newNote()

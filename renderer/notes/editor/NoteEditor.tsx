@@ -71,6 +71,9 @@ function withLabels(content: Fragment, labelOf: (token: NoteTokenAttributes) => 
   return Fragment.from(content.content.map(node => (node.isText ? node : labelled(node))))
 }
 
+/** A task's box can have the focus, and what is typed there would change the text where the caret was left. */
+const isForBox = (_: unknown, { target }: Event) => target instanceof HTMLInputElement
+
 export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChange }: NoteEditorProps) {
   const t = useTranslate()
   const [built, setBuilt] = useState<{ editor: Editor; menu: MenuStore; handle: NoteEditorHandle }>()
@@ -124,11 +127,19 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
           mouseover({ dom }, { target }) {
             dom.title = target instanceof Element && target.closest('a') ? t('notesFeature.openLink') : ''
           },
-          keydown(_, event) {
+          keydown(view, event) {
+            if (isForBox(view, event)) return true
             const leaves = leavesWithTab && event.key === 'Tab'
             if (event.key !== 'Shift')
               leavesWithTab = event.key === 'Escape' && !menu.getState() && !isComposing(event)
             return leaves
+          },
+          keypress: isForBox,
+          paste: isForBox,
+          change(_, { target }) {
+            // the library gives the focus to the text
+            if (target instanceof HTMLInputElement && target === document.activeElement)
+              requestAnimationFrame(() => target.focus())
           },
           beforeinput({ dom }, event) {
             // the browser takes back what was typed last, wherever that was
