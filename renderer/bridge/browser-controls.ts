@@ -38,7 +38,12 @@ function search(): void {
   field?.select()
 }
 
-const goBack = () => shown('[data-back]')?.click()
+function goBack(): void {
+  const wayBack = shown('[data-back]')
+  // fields save when they are left
+  wayBack?.focus({ preventScroll: true })
+  wayBack?.click()
+}
 
 /** On layouts without Latin letters the browser goes by the key's position. */
 export function nameOf({ key, code }: KeyboardEvent): string {

@@ -90,6 +90,18 @@ test("the browser's keys for Find and Back do the same here, on any layout and b
   await page.getByRole('button', { name: 'Close Agentic search' }).click()
 })
 
+test('the way back saves the title that is being typed', async () => {
+  const { page } = app
+  const id = await saveMeeting(page, 'Quay', 1, [])
+  await page.evaluate(id => __meetingStore.getState().openMeetingReview(id, 'home'), id)
+  await press('Tab', 'Rename meeting')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Old quay')
+  await page.keyboard.press('Alt+ArrowLeft')
+  const stored = async () => dataOf(await page.evaluate(id => pellwyn.files.getMeetingData(id), id))
+  await expect.poll(async () => (await stored())?.metadata.title).toBe('Old quay')
+})
+
 test('a page that opens by itself leaves what is marked to who is typing', async () => {
   const { page } = app
   await page.keyboard.press('Control+k')
