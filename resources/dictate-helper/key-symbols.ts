@@ -39,7 +39,7 @@ const CODES = new Map<number, number>([
   [0xff52, 126],
 ])
 /** Keys that a Mac doesn't have are counted from here by their X key code. */
-const OTHER_KEYS = 256
+export const OTHER_KEYS = 256
 
 export function protocolCode(keysym: number, keycode: number): number {
   return CODES.get(keysym) ?? OTHER_KEYS + keycode

@@ -4,7 +4,7 @@ import { modifierOfKey } from '../../common/dictation/keys/key-codes.ts'
 import { EVENT, XConnection, type XEvent } from '../../platform/x11/connection.ts'
 import { bindLibrary, copyOut, xlib } from '../../platform/x11/xlib.ts'
 import { Hotkeys } from './hotkeys.ts'
-import { F2, INSERT, labelOf, protocolCode, SHIFT_LEFT, xKeycode } from './key-symbols.ts'
+import { F2, INSERT, labelOf, OTHER_KEYS, protocolCode, SHIFT_LEFT, xKeycode } from './key-symbols.ts'
 
 const xi = bindLibrary('libXi.so.6', {
   XIQueryVersion: 'int(void*, _Inout_ int*, _Inout_ int*)',
@@ -24,6 +24,7 @@ const ASYNC = 1
 /** X counts the wheel's four directions as buttons, so its side buttons begin at 8; ours at 4. */
 const WHEEL_BUTTONS = 4
 const FIRST_SIDE_BUTTON = 8
+const LAYOUTS = [0, 1, 2, 3]
 const STALE_MS = 2000
 /** Held this long, an armed modifier starts its dictation without waiting for the release. */
 const HOLD_MS = 400
@@ -78,7 +79,11 @@ export class Keyboard {
   }
 
   configure(bindings: HelperBindingEntry[]): void {
-    this.#bindings = bindings
+    this.#bindings = bindings.map(each => {
+      const keycode = (each.keyCode ?? 0) - OTHER_KEYS
+      // it may have been recorded while only the first layout was read
+      return keycode < 0 ? each : { ...each, keyCode: protocolCode(this.#keysymOf(keycode), keycode) }
+    })
     this.#update()
   }
 
@@ -123,6 +128,14 @@ export class Keyboard {
     }
   }
 
+  /** In the first layout, unless that has no Latin letters ("ru,us") and another has one on this key. */
+  #keysymOf(keycode: number): number {
+    const input = this.#input
+    const keysyms = LAYOUTS.map(layout => input.call(xlib.XkbKeycodeToKeysym, keycode, layout, 0))
+    const latin = keysyms.find(each => each >= 0x61 && each <= 0x7a)
+    return latin && input.call(xlib.XKeysymToKeycode, latin) === keycode ? latin : keysyms[0]
+  }
+
   readonly #keycodeOf = (keysym: number): number => this.#x.call(xlib.XKeysymToKeycode, keysym)
 
   #onEvent({ type, raw }: XEvent): void {
@@ -160,7 +173,7 @@ export class Keyboard {
     if (down && t - this.#lastEventAt > STALE_MS && hotkeys.modifiers.length > 0 && !this.hasModifierDown())
       hotkeys.forgetHeld(t)
     this.#lastEventAt = t
-    const keysym = this.#input.call(xlib.XkbKeycodeToKeysym, keycode, 0, 0)
+    const keysym = this.#keysymOf(keycode)
     const keyCode = protocolCode(keysym, keycode)
     if (down) hotkeys.keyDown(keyCode, t)
     else hotkeys.keyUp(keyCode, t)

@@ -42,6 +42,21 @@ test("a helper that was quicker than the desktop's bus reads fields all the same
   await expect.poll(() => early.context()).toMatchObject({ before: 'Dear Ada' })
 })
 
+test.each(['ru,us', 'us,ru'])('the letter of a binding is found in any layout: %s', async layout => {
+  await desktop.run('setxkbmap', '-layout', layout)
+  const pressed = () => helper.events.flatMap(event => (event.evt === 'keyDown' ? event.action : []))
+  const stored = helperBindings(defaultBindings('darwin'))
+  // P, and what that key was called while only the Russian letter was known
+  for (const keyCode of [35, 256 + 33]) {
+    const bindings = stored.map(each => (each.action === 'pauseRecording' ? { ...each, keyCode } : each))
+    helper.send({ cmd: 'configure', bindings })
+    await helper.ask({ cmd: 'permissions' })
+    await desktop.keys('key 37+64+33')
+    await expect.poll(pressed).toEqual(['pauseRecording'])
+  }
+  await desktop.run('setxkbmap', '-layout', 'us')
+})
+
 test('a terminal gets the text but not the keys of a binding, and a large clipboard comes back', async () => {
   const file = join(desktop.folder, `typed-${Date.now()}`)
   await desktop.open('xterm', '-u8', '-e', `stty raw -echo; cat > ${file}`)
