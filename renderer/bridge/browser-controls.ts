@@ -50,6 +50,12 @@ export function nameOf({ key, code }: KeyboardEvent): string {
   return /^[ -~]+$/.test(key) ? key : code.replace('Key', '')
 }
 
+/** That letter with Ctrl or Cmd. On Windows, AltGr arrives as Ctrl+Alt and types a character. */
+export function isCommand(event: KeyboardEvent, letter: string): boolean {
+  const name = event.altKey ? event.key : nameOf(event)
+  return (event.ctrlKey || event.metaKey) && name.toLowerCase() === letter
+}
+
 function isBrowserShortcut(event: KeyboardEvent): boolean {
   const { key, altKey, shiftKey } = event
   const isMac = navigator.platform.startsWith('Mac')

@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Info } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { onAccountChange } from '../bridge/account.ts'
+import { isCommand } from '../bridge/browser-controls.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { Button } from './Button.tsx'
 import { DOUBLE_CLICK_MS } from './behaviour/double-click.ts'
@@ -42,7 +43,7 @@ export function ToastHost() {
   useEffect(() => {
     if (!undoable) return
     const onKeyDown = (event: KeyboardEvent) => {
-      const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z'
+      const isUndo = isCommand(event, 'z') && !event.shiftKey
       // a field undoes what was typed in it since
       if (!isUndo || event.defaultPrevented || (event.target && typedIn.has(event.target))) return
       event.preventDefault()

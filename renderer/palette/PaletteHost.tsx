@@ -1,6 +1,7 @@
 import { useCallback, useMemo, useState } from 'react'
 import { firstAttribute, JOB_ATTRIBUTES } from '../../common/identity/entities.ts'
 import { resolveEntityId } from '../../common/identity/resolve-entity.ts'
+import { isCommand } from '../bridge/browser-controls.ts'
 import { saveVaultEdit } from '../contacts/change-vault.ts'
 import { hiddenContactNamed } from '../contacts/hidden-contact.ts'
 import { isComposing } from '../kit/behaviour/composing.ts'
@@ -19,7 +20,7 @@ export function PaletteHost() {
   const t = useTranslate()
   const [open, setOpen] = useState(false)
   useWindowEvent('keydown', event => {
-    if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 'k' || isComposing(event)) return
+    if (!isCommand(event, 'k') || isComposing(event)) return
     event.preventDefault()
     setOpen(true)
   })
