@@ -1,4 +1,7 @@
 const TREMBLE_PX = 8
+/** A quick hand moves farther, though less than who marks "no". */
+const QUICK_TREMBLE_PX = 10
+const QUICK_MS = 250
 const TREMBLE_LETTERS = 2
 
 /**
@@ -6,11 +9,11 @@ const TREMBLE_LETTERS = 2
  * letters are given back before anybody hears of it.
  */
 export function forgiveTrembling(): void {
-  let press = { x: 0, y: 0, marks: false }
+  let press = { x: 0, y: 0, at: 0, marks: false }
   window.addEventListener(
     'mousedown',
-    ({ clientX: x, clientY: y }) => {
-      press = { x, y, marks: false }
+    ({ clientX: x, clientY: y, timeStamp: at }) => {
+      press = { x, y, at, marks: false }
     },
     true,
   )
@@ -20,8 +23,9 @@ export function forgiveTrembling(): void {
   })
   window.addEventListener(
     'click',
-    ({ detail, shiftKey, clientX, clientY }) => {
-      const isStill = Math.hypot(clientX - press.x, clientY - press.y) <= TREMBLE_PX
+    ({ detail, shiftKey, clientX, clientY, timeStamp }) => {
+      const reach = timeStamp - press.at < QUICK_MS ? QUICK_TREMBLE_PX : TREMBLE_PX
+      const isStill = Math.hypot(clientX - press.x, clientY - press.y) <= reach
       if (detail !== 1 || shiftKey || !press.marks || !isStill) return
       const selection = getSelection()
       const isWriting = document.activeElement?.matches(':read-write')
