@@ -11,6 +11,8 @@ import styles from './LineEditor.module.css'
 import { shownName } from './shown-name.ts'
 
 const CHARACTERS_A_ROW = 80
+/** So long a half-typed correction waits for whoever looks into another window. */
+const AWAY_MS = 60_000
 
 export interface LineCorrection {
   text: string
@@ -67,10 +69,20 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
       if (chosen !== String(speakerId)) correction.speakerId = chosen === 'new' ? chosen : Number(chosen)
       onSave(correction)
     })
+  const isChanged = () => area.current?.value !== text || choice.current?.value !== String(speakerId)
+  const away = useRef<ReturnType<typeof setTimeout>>(undefined)
   // a page that goes away takes no correction with it
   const latestSave = useRef(save)
   latestSave.current = save
-  useLayoutEffect(() => () => latestSave.current(), [])
+  useLayoutEffect(() => {
+    const saveLatest = () => latestSave.current()
+    // all that a page hears of the program's end
+    document.addEventListener('visibilitychange', saveLatest)
+    return () => {
+      document.removeEventListener('visibilitychange', saveLatest)
+      saveLatest()
+    }
+  }, [])
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     if (isComposing(event)) return
@@ -92,8 +104,13 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
         if (!(event.target as Element).closest('textarea, select, button')) event.preventDefault()
       }}
       onKeyDown={onKeyDown}
+      onFocus={() => clearTimeout(away.current)}
       onBlur={event => {
-        if (!event.currentTarget.contains(event.relatedTarget)) afterPress(save)
+        if (event.currentTarget.contains(event.relatedTarget)) return
+        // the user looked into another window, and comes back to a half-typed correction. One without a change closes,
+        // or a running transcript would stand still
+        if (document.activeElement === event.target && isChanged()) away.current = setTimeout(save, AWAY_MS)
+        else afterPress(save)
       }}
     >
       <textarea

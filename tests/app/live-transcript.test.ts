@@ -249,6 +249,29 @@ test('a name is chosen from its list while people talk, and lines are corrected 
   await expect.poll(() => heard(80)).toEqual(expect.arrayContaining(['Line 80.!', 'Line 81.!!', 'Line 82.!']))
 })
 
+test('a half-typed correction outlives a look into another window, and the end of the program', async () => {
+  const { page } = app
+  await hears(line(0, 0, 'We met.'), line(1, 1))
+  const field = page.getByRole('textbox', { name: 'Transcript' })
+  // the window loses the keyboard, and the field stays the active one in it
+  const lookAway = () => field.dispatchEvent('focusout')
+  await page.locator('[data-line=u0]').press('Enter')
+  await page.keyboard.type(' At the har')
+  await lookAway()
+  await page.waitForTimeout(100)
+  await field.dispatchEvent('focusin')
+  await page.keyboard.type('bour.')
+  await lookAway()
+  expect(await heard(0)).toEqual(['We met.', 'Line 1.'])
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  expect(await heard(0)).toEqual(['We met. At the harbour.', 'Line 1.'])
+
+  // a text that nobody changed holds up no transcript
+  await page.locator('[data-line=u1]').press('Enter')
+  await lookAway()
+  await field.waitFor({ state: 'detached' })
+})
+
 test('a misheard word is double-clicked and typed over, though its line moves away under the pointer', async () => {
   const { page } = app
   const said = ['We met.', 'The carier waits.', '担当は来週までに確認します。', 'That is all. '.repeat(20)]
