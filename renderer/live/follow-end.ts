@@ -6,6 +6,8 @@ const NEAR_END = 50
 /** So long after the user turned the wheel up, new text doesn't pull them back. */
 const WHEEL_MS = 300
 const WAIT_MS = 100
+/** One may wait for an answer while the next speaker is named, who has the keyboard. */
+const POPOVER = '[data-radix-popper-content-wrapper] > [role=dialog]'
 
 export interface FollowedEnd {
   toEnd: () => void
@@ -46,13 +48,13 @@ export function useFollowEnd(
       clearTimeout(waiting)
       const isTurning = performance.now() - wheelUpAt < WHEEL_MS
       if (!useMeetingStore.getState().isAutoScrollEnabled || isTurning) return
-      const dialog = document.hasFocus() && document.activeElement?.closest('[role=dialog]')
       // what is pressed, or where a speaker gets a name, must not move away. Behind another window it may, and may
       // be out of sight when the user comes back
-      if (
-        view.querySelector(':active') ||
-        (view.querySelector('[aria-expanded=true]') && dialog && dialog.getBoundingClientRect().bottom > 0)
-      ) {
+      const isNaming =
+        document.hasFocus() &&
+        view.querySelector('[aria-expanded=true]') &&
+        [...document.querySelectorAll(POPOVER)].some(each => each.getBoundingClientRect().bottom > 0)
+      if (view.querySelector(':active') || isNaming) {
         // nor glide on
         view.scrollTo({ top: view.scrollTop, behavior: 'instant' })
         last = { top: view.scrollTop, distance: distanceToEnd(view) }

@@ -296,6 +296,33 @@ test('a misheard word is double-clicked and typed over, though its line moves aw
     .toEqual(['We met.', 'The carrier waits.', '担当は今週までに確認します。', said[3]])
 })
 
+test('"Which Anna?" stands still while the next speaker has a name and people talk', async () => {
+  const { page } = app
+  await hears(...Array.from({ length: 20 }, (_, i) => line(i, i % 3)))
+  await expect.poll(() => isInSight('Line 19.')).toBe(true)
+  await page.waitForTimeout(300)
+  const person = { score: 1, sharedMeetings: 0, coAttendeeOverlap: 0 }
+  const candidates = ['a', 'b'].map(id => ({ ...person, entityId: `person:${id}`, name: `Anna ${id}` }))
+  const whichAnna = { success: true, data: { status: 'ambiguous', candidates } } as const
+  await withReplies(page, { 'memory:resolveSpeaker': whichAnna }, async () => {
+    await page.getByRole('button', { name: 'Speaker 2', exact: true }).last().click()
+    await page.keyboard.type('Anna')
+    await pressByHand(page.getByRole('button', { name: 'Speaker 3', exact: true }).last())
+    await page.getByRole('button', { name: 'Link' }).waitFor()
+  })
+  await page.keyboard.type('Bo')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Bo', exact: true }).first().waitFor()
+  const anna = page.getByRole('radio', { name: 'Anna b' })
+  const before = await anna.boundingBox()
+  await hears(...Array.from({ length: 10 }, (_, i) => line(20 + i, i % 3)))
+  await page.waitForTimeout(300)
+  expect(await anna.boundingBox()).toEqual(before)
+  await pressByHand(anna)
+  await page.getByRole('button', { name: 'Link' }).click()
+  await expect.poll(() => isInSight('Line 29.')).toBe(true)
+})
+
 test('a press that trembles is a press, and who marks a word to copy it opens nothing', async () => {
   const { page } = app
   const drag = async (target: Locator, from: number, by: number) => {
