@@ -48,6 +48,8 @@ export function LineEditor({ text, speakerId, speakers, refused, onSave, onCance
       if (event.detail < 2) return listening.abort()
       event.preventDefault()
       event.stopPropagation()
+      // who types at once does so before the button is up
+      if (event.type === 'click') return
       const [start, end] = event.detail > 2 ? [0, text.length] : wordAt(text, pressed, event.clientX)
       area.current?.setSelectionRange(start, end)
     }
@@ -173,6 +175,11 @@ function wordAt(text: string, { caret, letter }: PressedPlace, x: number): [numb
   if (!letter) return [caret, caret]
   const place = x >= letter.left && x < letter.right ? caret - 1 : caret
   const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)
-  const { index, segment } = words.containing(Math.min(place, text.length - 1))!
+  const under = words.containing(Math.min(place, text.length - 1))!
+  // typed over, a blank would join two words: the nearer one is meant
+  const sides = [under.index - 1, under.index + under.segment.length]
+  if (place < caret) sides.reverse()
+  const beside = sides.map(side => words.containing(side)).find(each => each?.isWordLike)
+  const { index, segment } = under.segment.trim() ? under : (beside ?? under)
   return [index, index + segment.length]
 }
