@@ -11,7 +11,8 @@ const MOST_ITEMS = 5
 const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
 /** Not "who promised?", nor what is done. */
-const JAPANESE_PROMISES = /^(?!.*誰が).*(?:(?<!(?:完了し|終え|終わっ|守っ)た)(?:約束|タスク)|やること)/s
+const JAPANESE_PROMISES =
+  /^(?!.*誰が).*(?:(?<!(?:完了し|終え|終わっ|守っ)た)(?:約束|タスク(?!管理|フォース))|やること)/s
 /** "What did I promise Tom last week?", and nothing more: in other questions, promises are to be kept then. */
 const ASKS_WHEN_MADE =
   /^[Ww]h(?:at|ich)(?: promises)? (?:did|ha(?:ve|s|d)) \S+(?: \p{Lu}\S*)? (?:promised?|ma[dk]e)(?: (?:to )?\p{Lu}\S*)*(?: (?:any\w+|him|her|them|you|us))?(?: (?:in|on|since|during|the))* $/u
@@ -96,8 +97,8 @@ function daysOfPromise(question: string, system: string): TimeRange | null {
 function isAskedAbout(owner: string, question: string, system: string): boolean {
   if (
     /\b(?:am|do|did|have|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question) ||
-    // not "we", "to me" or "by themselves"
-    /(?:私|自分)(?![た達にへで])/.test(question)
+    // not "we", "to me", "my boss Sato's" or "Sato's own"
+    /(?:私|(?<!(?:さん|氏)[はが].*)自分)(?![た達にへで]|の.*さん[のはが])/.test(question)
   )
     return owner === (/^Name: (.+)$/m.exec(system)?.[1] ?? 'You')
   const named = /^=== PEOPLE NAMED .*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''
