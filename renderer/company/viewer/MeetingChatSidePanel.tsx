@@ -93,6 +93,7 @@ function useMeetingChat(meetingId: string) {
       changeLast(before, ({ content }) => ({
         question,
         content: (result.ok && result.data) || content,
+        used: result.ok ? [] : undefined,
         error: result.ok || result.error === 'cancelled' ? undefined : result.error,
       })),
     )
