@@ -79,11 +79,7 @@ export class Keyboard {
   }
 
   configure(bindings: HelperBindingEntry[]): void {
-    this.#bindings = bindings.map(each => {
-      const keycode = (each.keyCode ?? 0) - OTHER_KEYS
-      // it may have been recorded while only the first layout was read
-      return keycode < 0 ? each : { ...each, keyCode: protocolCode(this.#keysymOf(keycode), keycode) }
-    })
+    this.#bindings = bindings
     this.#update()
   }
 
@@ -174,7 +170,11 @@ export class Keyboard {
       hotkeys.forgetHeld(t)
     this.#lastEventAt = t
     const keysym = this.#keysymOf(keycode)
-    const keyCode = protocolCode(keysym, keycode)
+    // a binding may have been recorded while only the first layout was read
+    const first = protocolCode(this.#input.call(xlib.XkbKeycodeToKeysym, keycode, 0, 0), keycode)
+    const keyCode =
+      [first, OTHER_KEYS + keycode].find(code => hotkeys.bindings.some(each => each.keyCode === code)) ??
+      protocolCode(keysym, keycode)
     if (down) hotkeys.keyDown(keyCode, t)
     else hotkeys.keyUp(keyCode, t)
 
