@@ -26,6 +26,7 @@ export function useFollowEnd(
 ): FollowedEnd {
   const reducedMotion = usePrefersReducedMotion()
   const isHeld = useRef(false)
+  const followed = useRef(false)
 
   const toEnd = useCallback(() => {
     const view = scroller.current
@@ -93,13 +94,16 @@ export function useFollowEnd(
   }, [scroller, content, toEnd])
 
   const hold = useCallback(() => {
+    if (!isHeld.current) followed.current = useMeetingStore.getState().isAutoScrollEnabled
     isHeld.current = true
     useMeetingStore.getState().setAutoScroll(false)
   }, [])
   const release = useCallback(() => {
     isHeld.current = false
     const view = scroller.current
-    if (view && distanceToEnd(view) < NEAR_END) useMeetingStore.getState().setAutoScroll(true)
+    // who still looks into another window sees the newest there again
+    const isAway = followed.current && !document.hasFocus()
+    if (view && (isAway || distanceToEnd(view) < NEAR_END)) useMeetingStore.getState().setAutoScroll(true)
   }, [scroller])
   return { toEnd, hold, release }
 }

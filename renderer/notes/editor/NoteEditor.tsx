@@ -5,6 +5,7 @@ import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import { EditorContent, ReactNodeViewRenderer } from '@tiptap/react'
 import { type Ref, useEffectEvent, useImperativeHandle, useLayoutEffect, useState } from 'react'
+import { isCommand } from '../../bridge/browser-controls.ts'
 import { isComposing } from '../../kit/behaviour/composing.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { clipboardSerializer, copiedText } from './copied-text.ts'
@@ -128,7 +129,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
             dom.title = target instanceof Element && target.closest('a') ? t('notesFeature.openLink') : ''
           },
           keydown(view, event) {
-            if (isForBox(view, event)) return true
+            if (isForBox(view, event) && !isCommand(event, 'z')) return true
             const leaves = leavesWithTab && event.key === 'Tab'
             if (event.key !== 'Shift')
               leavesWithTab = event.key === 'Escape' && !menu.getState() && !isComposing(event)
