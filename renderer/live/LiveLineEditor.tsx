@@ -17,11 +17,6 @@ export function LiveLineEditor({ line, onEnd }: LiveLineEditorProps) {
       speakerId={line.speaker_id}
       speakers={speakers}
       onCancel={() => onEnd(line.id)}
-      // a crash must not cost it meanwhile
-      onAway={text => {
-        const { meetingId } = useMeetingStore.getState()
-        if (meetingId) bridge()?.files.appendPartialUtterance(meetingId, { ...line, text, textEdited: true })
-      }}
       onSave={correction => {
         correctLine(line, correction)
         onEnd(line.id)

@@ -28,20 +28,10 @@ interface LineEditorProps {
   refused?: LineCorrection | null
   onSave: (correction: LineCorrection) => void
   onCancel: () => void
-  /** The user looks into another window while this text is half typed. */
-  onAway?: (text: string) => void
 }
 
 /** Corrects what one transcript line says and who said it. Leaving it saves. */
-export function LineEditor({
-  text,
-  speakerId,
-  speakers,
-  refused,
-  onSave,
-  onCancel,
-  onAway,
-}: LineEditorProps) {
+export function LineEditor({ text, speakerId, speakers, refused, onSave, onCancel }: LineEditorProps) {
   const t = useTranslate()
   const id = useId()
   const area = useRef<HTMLTextAreaElement>(null)
@@ -121,10 +111,8 @@ export function LineEditor({
         if (event.currentTarget.contains(event.relatedTarget)) return
         // the user looked into another window, and comes back to a half-typed correction. One without a change closes,
         // or a running transcript would stand still
-        if (document.activeElement === event.target && isChanged()) {
-          onAway?.(area.current!.value)
-          away.current = setTimeout(save, AWAY_MS)
-        } else afterPress(save)
+        if (document.activeElement === event.target && isChanged()) away.current = setTimeout(save, AWAY_MS)
+        else afterPress(save)
       }}
     >
       <textarea

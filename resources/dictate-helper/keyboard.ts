@@ -172,11 +172,13 @@ export class Keyboard {
     const keysym = this.#keysymOf(keycode)
     // a binding may have been recorded while only the first layout was read
     const first = protocolCode(this.#input.call(xlib.XkbKeycodeToKeysym, keycode, 0, 0), keycode)
-    const keyCode =
-      [first, OTHER_KEYS + keycode].find(code => hotkeys.bindings.some(each => each.keyCode === code)) ??
-      protocolCode(keysym, keycode)
+    const codes = [first, OTHER_KEYS + keycode, protocolCode(keysym, keycode)]
+    const isBound = (code: number) =>
+      hotkeys.bindings.some(each => each.keyCode === code && hotkeys.matchesModifiers(each))
+    const keyCode = codes.find(isBound) ?? codes[2]!
     if (down) hotkeys.keyDown(keyCode, t)
-    else hotkeys.keyUp(keyCode, t)
+    // the bindings may have changed since it was pressed
+    else for (const code of new Set(codes)) hotkeys.keyUp(code, t)
 
     if (!this.#recording) return
     if (modifierOfKey(keyCode, 'darwin'))

@@ -98,7 +98,9 @@ function isAskedAbout(owner: string, question: string, system: string): boolean 
   if (
     /\b(?:am|do|did|have|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question) ||
     // not "we", "to me", "my boss Sato's" or "Sato's own"
-    /(?:私|(?<!(?:さん|氏)[はが].*)自分)(?![た達にへで]|の.*さん[のはが])/.test(question)
+    /(?:私|(?<!(?:さん|氏)[はが])自分)(?![た達にへで]|の(?:(?!約束|タスク|やること).)*さん[のはが])/.test(
+      question,
+    )
   )
     return owner === (/^Name: (.+)$/m.exec(system)?.[1] ?? 'You')
   const named = /^=== PEOPLE NAMED .*\n([\s\S]*?)^=== /m.exec(system)?.[1] ?? ''

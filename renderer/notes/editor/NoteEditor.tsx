@@ -129,7 +129,7 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
             dom.title = target instanceof Element && target.closest('a') ? t('notesFeature.openLink') : ''
           },
           keydown(view, event) {
-            if (isForBox(view, event) && !isCommand(event, 'z')) return true
+            if (isForBox(view, event) && !isCommand(event, 'z') && !isCommand(event, 'y')) return true
             const leaves = leavesWithTab && event.key === 'Tab'
             if (event.key !== 'Shift')
               leavesWithTab = event.key === 'Escape' && !menu.getState() && !isComposing(event)
