@@ -74,7 +74,7 @@ export function useFollowEnd(
       const wentUp = now.top < last.top && now.distance > last.distance
       last = now
       const isNearEnd = now.distance < NEAR_END
-      if (wentUp && !isNearEnd) followed.current = false
+      if (wentUp || isNearEnd) followed.current = isNearEnd
       const { isAutoScrollEnabled, setAutoScroll } = useMeetingStore.getState()
       if (isAutoScrollEnabled && wentUp && !isNearEnd) {
         setAutoScroll(false)

@@ -174,7 +174,7 @@ export class Keyboard {
     const first = protocolCode(this.#input.call(xlib.XkbKeycodeToKeysym, keycode, 0, 0), keycode)
     const codes = [first, OTHER_KEYS + keycode, protocolCode(keysym, keycode)]
     const isBound = (code: number) =>
-      hotkeys.bindings.some(each => each.keyCode === code && hotkeys.matchesModifiers(each))
+      this.#bindings.some(each => each.keyCode === code && hotkeys.matchesModifiers(each))
     const keyCode = codes.find(isBound) ?? codes[2]!
     if (down) hotkeys.keyDown(keyCode, t)
     // the bindings may have changed since it was pressed

@@ -129,7 +129,11 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
             dom.title = target instanceof Element && target.closest('a') ? t('notesFeature.openLink') : ''
           },
           keydown(view, event) {
-            if (isForBox(view, event) && !isCommand(event, 'z') && !isCommand(event, 'y')) return true
+            if (isForBox(view, event)) {
+              if (!isCommand(event, 'z') && !isCommand(event, 'y')) return true
+              // it may take the box away
+              requestAnimationFrame(() => document.activeElement === document.body && view.focus())
+            }
             const leaves = leavesWithTab && event.key === 'Tab'
             if (event.key !== 'Shift')
               leavesWithTab = event.key === 'Escape' && !menu.getState() && !isComposing(event)
