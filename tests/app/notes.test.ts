@@ -335,6 +335,18 @@ test("keys pressed on a task's box tick it and go on, and write nothing", async 
   await poll(texts).toContain('- [x] Buy\n- [x] sell')
 })
 
+test("words typed after a press beside a task's box, which ticks it too, are kept", async () => {
+  await newNote()
+  await type('[] Buy\nsell')
+  const label = await body().locator('label').first().boundingBox()
+  if (!label) throw new Error('The task has no box.')
+  await app.page.mouse.click(label.x + label.width - 1, label.y + label.height / 2)
+  // nobody types within the frame that this takes
+  await app.page.locator('[contenteditable=true]:focus').waitFor()
+  await type('Oars to ')
+  await poll(texts).toContain('- [x] Oars to Buy\n- [ ] sell')
+})
+
 test('a pasted table keeps its rows and cells apart, and a visit to the tasks keeps what can be undone', async () => {
   const { page } = app
   await newNote()

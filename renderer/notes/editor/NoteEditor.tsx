@@ -142,8 +142,8 @@ export function NoteEditor({ ref, markdown, autoFocus, resolver, sources, onChan
           keypress: isForBox,
           paste: isForBox,
           change(_, { target }) {
-            // the library gives the focus to the text
-            if (target instanceof HTMLInputElement && target === document.activeElement)
+            // the library gives the focus to the text, where whoever ticked with the mouse goes on typing
+            if (target instanceof HTMLInputElement && target.matches(':focus-visible'))
               requestAnimationFrame(() => target.focus())
           },
           beforeinput({ dom }, event) {
