@@ -1,9 +1,9 @@
 // Entry point of every npm command. It needs only Node.js 18 and npm, installs what is missing, and hands
 // over to the project's own Node.js, which runs TypeScript directly.
 import { spawn, spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readdirSync, realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, readdirSync, realpathSync, rmSync, statSync } from 'node:fs'
 import module from 'node:module'
-import { delimiter, dirname, join, parse } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -84,9 +84,21 @@ function installPackages() {
   const install = ['ci', '--no-fund', '--no-audit', ...options]
   const failure = 'The packages could not be installed. Is this computer online? Try again once it is.'
   if (canInstall(`npm${ending}`)) return run(`npm${ending}`, install, failure)
-  const newer = ['--yes', '--package=node@24', '--package=npm@11', ...options, 'npm']
-  // started in our folder, an old npx reads the same and fails
-  run(`npx${ending}`, [...newer, ...install, `--prefix=${root}`], failure, parse(root).root)
+  const folder = at('dist', 'npm')
+  const clear = () => {
+    try {
+      rmSync(folder, { recursive: true, force: true })
+    } catch {
+      // what is left of an interrupted installation may still write there
+    }
+  }
+  clear()
+  // always a new one: npm takes a half-filled one for complete
+  const newer = join(folder, String(Date.now()))
+  run(`npm${ending}`, ['install', ...install.slice(1), 'node@24', 'npm@11', `--prefix=${newer}`], failure)
+  const PATH = join(newer, 'node_modules', '.bin') + delimiter + process.env.PATH
+  run(`npm${ending}`, install, failure, { ...process.env, PATH })
+  clear()
 }
 
 /**
@@ -217,11 +229,16 @@ function newest(folders) {
   return latest
 }
 
-function run(file, parameters, failure = `${[file, ...parameters].join(' ')} did not succeed.`, cwd = root) {
+function run(
+  file,
+  parameters,
+  failure = `${[file, ...parameters].join(' ')} did not succeed.`,
+  env = process.env,
+) {
   const shell = file.endsWith('.cmd')
   // a shell would cut a path at its blanks
   const given = shell ? parameters.map(each => `"${each}"`) : parameters
-  const { status } = spawnSync(file, given, { stdio: 'inherit', cwd, shell })
+  const { status } = spawnSync(file, given, { stdio: 'inherit', cwd: root, env, shell })
   if (status !== 0) fail(failure)
 }
 
