@@ -8,10 +8,18 @@ import { desktopEntry, execLine } from './desktop-entry.ts'
 /** What starts the application, given the entry that is there already; null leaves that entry alone. */
 type CommandFor = (entry: string | null) => string[] | null
 
-/** Makes this application the one that opens links of `scheme`. The link comes last in the command. */
-export function registerUrlScheme(scheme: string, name: string, commandFor: CommandFor): void {
+/**
+ * Makes this application the one that opens links of `scheme`. The link comes last in the command. `looks` are more
+ * lines of its desktop entry.
+ */
+export function registerUrlScheme(
+  scheme: string,
+  name: string,
+  commandFor: CommandFor,
+  ...looks: string[]
+): void {
   try {
-    if (process.platform === 'linux') registerOnLinux(scheme, name, commandFor)
+    if (process.platform === 'linux') registerOnLinux(scheme, name, commandFor, looks)
     else if (process.platform === 'win32') registerOnWindows(scheme, name, commandFor(null) ?? [])
     else console.warn(`[Platform] ${scheme}: links need the packaged application on this system`)
   } catch (error) {
@@ -19,7 +27,7 @@ export function registerUrlScheme(scheme: string, name: string, commandFor: Comm
   }
 }
 
-function registerOnLinux(scheme: string, name: string, commandFor: CommandFor): void {
+function registerOnLinux(scheme: string, name: string, commandFor: CommandFor, looks: string[]): void {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
   const id = `${scheme}-links.desktop`
   const file = join(folder, id)
@@ -27,7 +35,7 @@ function registerOnLinux(scheme: string, name: string, commandFor: CommandFor): 
   const command = commandFor(present)
   if (!command) return
   const handles = `MimeType=x-scheme-handler/${scheme};`
-  const entry = desktopEntry(name, `${execLine(command)} %u`, 'NoDisplay=true', handles)
+  const entry = desktopEntry(name, `${execLine(command)} %u`, ...looks, 'NoDisplay=true', handles)
   const index = join(folder, 'mimeinfo.cache')
   if (present === entry && existsSync(index) && readFileSync(index, 'utf8').includes(id)) return
   mkdirSync(folder, { recursive: true })

@@ -49,14 +49,21 @@ export async function renewLoginItem(): Promise<void> {
   if (readLoginItem(itemName()) !== null) await startAtLogin(true)
 }
 
+/** By these, a desktop with Wayland knows our windows: it calls them after the path at which they open. */
+const WINDOW_LOOKS = [
+  `Icon=${join(root, 'resources', 'icon.png')}`,
+  'StartupWMClass=chrome-tavrine.localhost__opening_-Default',
+]
+
 /** The usual profile gets the links; another one only where nobody else does. */
 export function openLinks(scheme: string): void {
   if (isTest) return
   const profile = process.env.PELLWYN_USERDATA_DIR
-  registerUrlScheme(scheme, PRODUCT_NAME, entry => {
+  const commandFor = (entry: string | null) => {
     const owner = entry === null ? undefined : pathIn(entry, 'PELLWYN_USERDATA_DIR')
     const isFree =
       entry === null || (owner !== undefined && (owner === resolve(profile ?? '') || !existsSync(owner)))
     return !profile || isFree ? startCommand(entry) : null
-  })
+  }
+  registerUrlScheme(scheme, PRODUCT_NAME, commandFor, ...WINDOW_LOOKS)
 }

@@ -47,7 +47,7 @@ export interface PageEvents {
 
 export interface BrowserPage {
   targetId: string
-  /** Part of the window's first address, and so of its class name. */
+  /** Part of the window's first address, and so of its class name under X. */
   marker: string
   /** The browser had a window already. */
   isLater: boolean
@@ -109,7 +109,9 @@ export class Browser {
     const opened = new Promise<BrowserPage>((resolve, reject) => {
       this.#opening.set(marker, { resolve, reject, events })
     })
-    this.#openAddress(`${this.#options.origin}${OPENING_PATH}${marker}`, bounds)
+    // Wayland calls a window after the path alone, which a desktop entry can name only if it is always the same
+    const path = `${OPENING_PATH}${this.usesX ? '' : '?'}${marker}`
+    this.#openAddress(`${this.#options.origin}${path}`, bounds)
     return opened
   }
 
@@ -236,7 +238,7 @@ export class Browser {
   #attached({ sessionId, targetInfo }: Attached): void {
     const devtools = this.#devtools
     if (!devtools) return
-    const marker = targetInfo.url.split(OPENING_PATH)[1] ?? ''
+    const marker = targetInfo.url.split(OPENING_PATH)[1]?.replace('?', '') ?? ''
     const opening = this.#opening.get(marker)
     if (!opening) {
       // a shortcut of the browser opened it; the application has no such window
