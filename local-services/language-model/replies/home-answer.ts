@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../common/clock.ts'
 import type { TimeRange } from '../../../common/memory/search.ts'
 import { dateInRange, parseTimePhrase } from '../../../common/questions/time-phrases.ts'
 import type { ReplyForm } from '../reply-forms.ts'
@@ -10,15 +11,15 @@ import { introductionOps } from './introduction.ts'
 const MOST_ITEMS = 5
 const OWN_PROMISES =
   /\b(?:to-?dos?|(?:have|need|got) to do(?! with| about)|tasks?|promise[ds]?|owe|overdue)\b/i
-/** Not "who promised?", nor what is done. */
+/** One's own: not "who promised?", nor what is done. Others are mostly about one matter or person. */
 const JAPANESE_PROMISES =
-  /^(?!.*誰が).*(?:(?<!(?:完了し|終え|終わっ|守っ)た)(?:約束|タスク(?!管理|フォース))|やること)/s
+  /^(?!.*誰が)(?=.*(?:私|自分)).*(?:(?<!(?:完了し|終え|終わっ|守っ)た)(?:約束|タスク(?!管理|フォース))|やること)/s
 /** "What did I promise Tom last week?", and nothing more: in other questions, promises are to be kept then. */
 const ASKS_WHEN_MADE =
   /^[Ww]h(?:at|ich)(?: promises)? (?:did|ha(?:ve|s|d)) \S+(?: \p{Lu}\S*)? (?:promised?|ma[dk]e)(?: (?:to )?\p{Lu}\S*)*(?: (?:any\w+|him|her|them|you|us))?(?: (?:in|on|since|during|the))* $/u
 /** Whole questions only: "Which tasks have I finished, and what is left?" asks for open ones, too. */
 const KEPT_PROMISES =
-  /^(?:what|which)(?: (?:of (?:my|our|the) )?(?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
+  /^(?:what|which)(?: (?:of (?:my|our|the) )?(?:tasks|promises|to-?dos))? (?:are|have (?:I|we|been)|had I|has (?!nobody)\S+)(?: already)? (?:kept|finished|completed)(?: (?:this|last) \w+| today| so far)?\W*$/i
 
 /** Quotes the best of what it was given, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -88,15 +89,16 @@ function daysOfPromise(question: string, system: string): TimeRange | null {
   const isAll = /^\W*$/.test(asked.slice(at + (matched?.length ?? 0)))
   // "What have I promised on Friday?" looks ahead
   const isAhead = (mayBeNext || month) && !/ did /.test(asked)
-  // by "last Monday" people mean this week's or the one before
-  const isVague = /^last \w+day$/.test(matched ?? '')
-  return isAll && !isAhead && !isVague && ASKS_WHEN_MADE.test(asked.slice(0, at)) ? meant : null
+  if (!meant?.from || !isAll || isAhead || !ASKS_WHEN_MADE.test(asked.slice(0, at))) return null
+  if (!/^last \w+day$/.test(matched ?? '')) return meant
+  // people mean this week's or the one before
+  return { ...meant, from: new Date(Date.parse(meant.from) - 7 * DAY_MS).toISOString().slice(0, 10) }
 }
 
 /** Whose promises a question means: the user's, those of the people it names, else everybody's. */
 function isAskedAbout(owner: string, question: string, system: string): boolean {
   if (
-    /\b(?:am|do|did|have|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question) ||
+    /\b(?:am|do|did|ha(?:ve|d)|must|should|what) I\b|\bmy (?:\w+ )?(?:to-?do|task|promise)/i.test(question) ||
     // not "we", "to me", "my boss Sato's" or "Sato's own"
     /(?:私|(?<!(?:さん|氏)[はが])自分)(?![た達にへで]|の(?:(?!約束|タスク|やること).)*さん[のはが])/.test(
       question,
