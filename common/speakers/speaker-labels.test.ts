@@ -7,6 +7,7 @@ import {
   isPlaceholderSpeakerLabel,
   isUserSpeaker,
   namedParticipants,
+  ownNameIn,
   withUserAsMe,
 } from './speaker-labels.ts'
 
@@ -85,4 +86,17 @@ test.each<[string, string[], object | undefined, number[]]>([
   expect(found.map(({ id }) => id)).toEqual(users)
   const me = withUserAsMe(speakers, {}, own).filter(({ label }) => isOwnLabel(label))
   expect(me.map(({ id }) => id)).toEqual(users)
+})
+
+test.each<[string, string, MeetingSpeaker[], object, string]>([
+  ['a guess from an address', 'Tom Office', [atMicrophone('Tom Weber')], {}, 'Tom Weber'],
+  ['a first name', 'Anna', [atMicrophone('Anna Schmidt', 'person:self')], {}, 'Anna Schmidt'],
+  ['the whole name', 'Tom Weber', [atMicrophone('Tom')], {}, 'Tom Weber'],
+  ['capitals', 'Tom Weber', [atMicrophone('tom weber')], {}, 'Tom Weber'],
+  ['a name, and nobody was named', 'Tom Weber', [atMicrophone('Speaker 1')], {}, 'Tom Weber'],
+  ['a name, and a guest sat there', 'Tom Weber', [atMicrophone('Bo Lind')], {}, 'Tom Weber'],
+  ['a name, and a namesake sat there', 'Tom', [atMicrophone('Tom Lind'), elsewhere('Me')], {}, 'Tom'],
+  ['a name, in a file', 'Tom', [atMicrophone('Tom Lind', 'person:self')], { origin: 'uploaded' }, 'Tom'],
+])('who has %s in the profile', (_, name, speakers, meeting, called) => {
+  expect(ownNameIn({ ...meeting, speakers }, name)).toBe(called)
 })

@@ -97,6 +97,22 @@ export function isUserSpeaker(
   return called === first || (called.length >= 3 && first.startsWith(called))
 }
 
+/**
+ * What the user is called in a meeting. The name of their profile may be a guess from their address, so a whole name
+ * that was typed at their own microphone beats it.
+ */
+export function ownNameIn(
+  meeting: SoundSource & { speakers?: readonly Speaker[] },
+  name: string | null,
+): string | null {
+  if (!name || !hasOwnMicrophone(meeting)) return name
+  const [own, another] = (meeting.speakers ?? []).filter(each => isUserSpeaker(each, meeting, { name }))
+  // with the user elsewhere too, a guest of that first name may have sat there
+  const typed = own?.id === 0 && !another ? (own.label ?? '').trim() : ''
+  const isWhole = /\s/.test(typed) && !isGenericSpeakerLabel(typed)
+  return isWhole && typed !== name.toLowerCase() ? typed : name
+}
+
 export function isNamedSpeaker(speaker: Speaker, meeting: SoundSource, own?: OwnNames): boolean {
   return !isUserSpeaker(speaker, meeting, own) && !isGenericSpeakerLabel(speaker.label)
 }

@@ -1,7 +1,7 @@
 import { namedMoment } from '../../common/clock.ts'
 import type { FailureCode } from '../../common/failure-codes.ts'
 import type { MeetingMetadata, TranscriptFile } from '../../common/meeting.ts'
-import { withUserAsMe } from '../../common/speakers/speaker-labels.ts'
+import { ownNameIn, withUserAsMe } from '../../common/speakers/speaker-labels.ts'
 import { CodedError } from '../basics/requests.ts'
 import type { SettingsStore } from '../settings/settings-store.ts'
 import { mainText } from '../texts/main-text.ts'
@@ -36,7 +36,7 @@ export class SummaryGenerator {
   /** Stores and answers the summary; a meeting without words gets a text that says so, which isn't stored. */
   async generateSummary(meetingId: string, metadata: MeetingMetadata, utterances: Lines): Promise<string> {
     const { gateway, settings, library, selfNameProvider } = this.#deps
-    const selfName = selfNameProvider()
+    const selfName = ownNameIn(metadata, selfNameProvider())
     const speakers = selfName
       ? withUserAsMe(metadata.speakers ?? [], metadata, { name: selfName })
       : metadata.speakers

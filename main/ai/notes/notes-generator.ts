@@ -10,7 +10,7 @@ import {
 } from '../../../common/meeting-notes/language-mix.ts'
 import { applyNotesReply } from '../../../common/meeting-notes/merge.ts'
 import { NOTES_LIMITS, parseNotesReply } from '../../../common/meeting-notes/reply.ts'
-import { withUserAsMe } from '../../../common/speakers/speaker-labels.ts'
+import { ownNameIn, withUserAsMe } from '../../../common/speakers/speaker-labels.ts'
 import { messageOf } from '../../../common/values.ts'
 import type { AccountScope } from '../../basics/account-scope.ts'
 import { KeyedLock } from '../../basics/keyed-lock.ts'
@@ -124,7 +124,7 @@ export class MeetingNotesGenerator {
     const lines = utterances.filter(line => line.is_final !== false && line.text?.trim())
     if (lines.length === 0) return null
     const { title, duration_seconds = 0 } = metadata
-    const selfName = this.#deps.selfName()
+    const selfName = ownNameIn(metadata, this.#deps.selfName())
     const speakers = withUserAsMe(metadata.speakers ?? [], metadata, { name: selfName })
     const prompt = finalNotesPrompt(
       { lines, speakers, title, language: notesLanguageName(language), minutes: duration_seconds / 60 },

@@ -7,6 +7,7 @@ import {
   type MinutesExportRequest,
   type MinutesOptions,
 } from '../../../common/minutes.ts'
+import { ownNameIn } from '../../../common/speakers/speaker-labels.ts'
 import { withoutStandInNotice } from '../../../common/summary/summary-text.ts'
 import { isRecord, parseJson } from '../../../common/values.ts'
 import { type BackendApi, SignInEndedError } from '../../accounts/backend-api.ts'
@@ -27,8 +28,9 @@ export type Attempt =
 export function minutesPayload(
   data: MeetingData,
   { format, lang }: MinutesOptions,
-  ownerName: string | null,
+  profileName: string | null,
 ): MinutesExportRequest {
+  const ownerName = ownNameIn(data.metadata, profileName)
   const { meeting_id, title, date, duration_seconds } = data.metadata
   const finite = (value: number) => (Number.isFinite(value) ? value : null)
   return {

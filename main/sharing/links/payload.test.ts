@@ -21,6 +21,15 @@ test('a link and the minutes carry names, but no voiceprint and no contact', () 
     ])
 })
 
+test('a link and the minutes call the user as they did at their microphone', () => {
+  const speakers = [{ id: 0, label: 'Tom Weber' }]
+  const data = { metadata: { speakers }, utterances: [], summary: 'Me: sends it' } as unknown as MeetingData
+  const link = buildSharePayload(data, { share_id: 's', shared_at: '', url: '' }, 'Tom Office')
+  const { meeting } = minutesPayload(data, { format: 'pdf', lang: 'en' }, 'Tom Office')
+  expect(link.owner_name).toBe('Tom Weber')
+  for (const sent of [link, meeting]) expect(sent).toMatchObject({ speakers, summary: 'Tom Weber: sends it' })
+})
+
 test.each([
   [
     ['Speaker 1', 'Bo'],

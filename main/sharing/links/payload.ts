@@ -2,7 +2,7 @@ import { aadSharePassword, PBKDF2_ITERATIONS } from '../../../common/key-labels.
 import type { MeetingData, MeetingSpeaker } from '../../../common/meeting.ts'
 import { UNTITLED } from '../../../common/meeting-title.ts'
 import type { ShareInfo, SharePasswordWrap, SharePayload } from '../../../common/share.ts'
-import { isUserSpeaker, type SoundSource } from '../../../common/speakers/speaker-labels.ts'
+import { isUserSpeaker, ownNameIn, type SoundSource } from '../../../common/speakers/speaker-labels.ts'
 import { withoutStandInNotice } from '../../../common/summary/summary-text.ts'
 import { base64UrlEncode } from '../../accounts/sealing/encodings.ts'
 import { deriveSharePasswordKey, newShareSalt } from '../../accounts/sealing/key-derivation.ts'
@@ -12,8 +12,9 @@ import { writtenSummary } from '../../library/meeting-folder.ts'
 export function buildSharePayload(
   meeting: MeetingData,
   info: ShareInfo,
-  ownerName: string | null,
+  profileName: string | null,
 ): SharePayload {
+  const ownerName = ownNameIn(meeting.metadata, profileName)
   const { title, date, duration_seconds, languages_detected } = meeting.metadata
   return {
     version: 1,
