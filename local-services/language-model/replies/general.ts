@@ -1,12 +1,18 @@
 import type { ModelRequest } from '../model-request.ts'
+import { promised, requested } from '../promises.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import { isQuestion, spokenLines, tellingSentences } from '../spoken-lines.ts'
 import { inLanguageOf } from '../stand-in-notice.ts'
 import { bestMatches } from './best-quotes.ts'
 
+/** Not about one matter, as in "the Aurora task" or "promise about the roof": its words find the lines. */
+const ASKS_TASKS =
+  /^(?!.*\babout\b).*\b(?:promise[ds]?|tasks|to-?dos?|(?:have|need) to do(?! with)|action items?|next steps?)\b|(?:私|自分).*(?:約束|タスク|やること)|次のステップ/is
+
 /**
  * For every request without a form of its own: the lines that share most words with the question, each with its
- * number; the newest ones when none does. Whoever wants JSON gets an empty object, which says "nothing found".
+ * number; the newest ones when none does. Whoever asks for promises, tasks or next steps gets those, too, and whoever
+ * wants JSON an empty object, which says "nothing found".
  */
 export const general: ReplyForm = {
   name: 'general',
@@ -18,7 +24,11 @@ export const general: ReplyForm = {
     const [question = ''] = user.split('\n---\n')
     const sentences = tellingSentences(spokenLines(`${system}\n${user}`))
     const answers = sentences.filter(({ text }) => !isQuestion(text))
-    const fitting = bestMatches(answers, question, 3)
+    const tasks = ASKS_TASKS.test(question)
+      ? sentences.filter(({ text }) => promised(text).length > 0 || requested(text).length > 0)
+      : []
+    const found = [...bestMatches(answers, question, 3), ...tasks]
+    const fitting = [...Map.groupBy(found, ({ text }) => text).values()].map(([first]) => first!)
     const best = fitting.length > 0 ? fitting : sentences.slice(-2)
     if (best.length === 0)
       return inLanguageOf(question, 'Nothing was said about that.', 'それについての発言はありません。')
