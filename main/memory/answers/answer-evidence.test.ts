@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
+import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
 import { splitLegacyOps } from '../../identity/model/split-ops.ts'
@@ -137,6 +137,28 @@ test('open promises of both sides are at hand for any question, with the lines w
     expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm3' }] })
   }
 })
+
+test.each(['What did I promise Clara?', 'What did we promise Lumo?', 'What did I promise in February?'])(
+  '"%s" has the promise that it asks for, though others are more pressing',
+  async question => {
+    const { ctx, ask, saveMeeting, runJobs } = await openHome()
+    await ctx.identity.applyOps([
+      { op: 'upsertEntity', kind: 'person', name: 'Clara' },
+      { op: 'upsertEntity', kind: 'org', name: 'Lumo' },
+    ])
+    learnedRelation(ctx, { fromId: 'person:clara', toId: 'org:lumo', type: 'works_at' })
+    saveMeeting({ id: 'm4', date: '2026-02-03T09:00:00Z', lines: [['Clara', 'The boat is dry.']] })
+    await runJobs()
+    const own = { subjectId: SELF_ID, ownerId: SELF_ID, kind: 'commitment' } as const
+    learnedItem(ctx, { ...own, statement: 'Paint the hull' }, 'm4')
+    for (let i = 0; i < 300; i++)
+      learnedItem(ctx, { ...own, statement: `Buy rope ${i}`, dueDate: '2026-03-01' }, 'm3')
+    learnedItem(ctx, { ...own, statement: 'Wash the sails', status: 'completed' }, 'm3')
+    const { prompt } = await ask(question)
+    expect(prompt).toContain('Paint the hull')
+    expect(prompt).toMatch(/Wash the sails .*done/)
+  },
+)
 
 test.each([
   [true, 'replaced by'],

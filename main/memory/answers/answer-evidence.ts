@@ -15,6 +15,7 @@ import { openCommitments, pressingCommitments } from '../search/items/open-commi
 import { retrieveNotesForAnswer } from './answer-notes.ts'
 import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
 import { earlierQuestions, searchForAnswer } from './answer-search.ts'
+import { askedCommitments } from './asked-commitments.ts'
 import { contactsForQuestion, type KnownContact, knownContacts } from './contact-lines.ts'
 import { isSaidIn } from './item-sources.ts'
 import { withNewerValues } from './newer-values.ts'
@@ -79,7 +80,11 @@ export async function gatherAnswerEvidence(
     .filter(({ evidence }) => !asked || mayBeNext || evidence.some(({ meetingId }) => isAsked(meetingId)))
     .slice(0, MOST_ITEMS)
   // whatever is asked: there are more ways to ask for promises than could be told from other questions
-  const commitments = pressingCommitments(openCommitments(read))
+  const namedIds = result.queryEntities.flatMap(({ ids }) => ids)
+  const commitments = [
+    ...pressingCommitments(openCommitments(read)),
+    ...askedCommitments(read, period?.meetings.map(({ id }) => id) ?? [], namedIds),
+  ]
   const { items, passages } = withNewerValues(read, distinctById([...foundItems, ...commitments]), shown)
   const named = result.queryEntities.slice(0, 6)
   const inEvidence = new Set([
