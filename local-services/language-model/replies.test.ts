@@ -35,13 +35,13 @@ test('quotes and overviews read well when recognised speech has no full stops', 
   )
 })
 
-test('a general question hears what each said first, not whoever shares a common word with it', () => {
+test('a general question hears one line a meeting, not whoever shares a common word with it', () => {
   const lines =
     '[00:01] Ada: The lease is signed at last.\n[00:09] Ben: Could you send the invoice this week?'
   const said = `${lines}\n[00:12] Ben: The chairs come in January.`
   const system = `You are Tavrine Home\n<data kind="transcript" id="S1">\n${said}\n</data>`
   expect(reply({ system, user: 'What happened this week across my meetings?' })).toBe(
-    '- Ada: "The lease is signed at last." [S1]\n- Ben: "The chairs come in January." [S1]',
+    '- Ada: "The lease is signed at last." [S1]',
   )
 })
 
@@ -200,7 +200,7 @@ ${[2, 3, 4, 5, 6, 7].map(n => `[I${n}] Ada: Ada will check page ${n} [commitment
   expect(answer('What do I have to do?')).toEqual(own)
   expect(answer('What did Ben promise?', '- Ben Ito: met')).toEqual(['- Ben Ito will call the printer'])
   expect(answer('What did Ada Lima promise?', '- Ada Lima; met')).toEqual(['- Ada Lima will sign the lease'])
-  expect(answer('Which promises are overdue?')).toHaveLength(8)
+  expect(answer('Which promises are overdue?')).toEqual(['Nothing in the searched meetings covers that.'])
   expect(answer('What do I need to do about page 5?')).toContain('- Ada will check page 5')
   for (const which of ['Which promises', 'Which of my promises'])
     expect(answer(`${which} have I kept?`)).toEqual(['- Ada will send the plan'])

@@ -2,11 +2,11 @@ import type { ModelRequest } from './model-request.ts'
 import { contactOps, contactRemovals, meetingSelection } from './replies/contacts.ts'
 import { entitySummary, extraction, noteExtraction } from './replies/extraction.ts'
 import { general } from './replies/general.ts'
-import { homeAnswer } from './replies/home-answer.ts'
+import { homeAnswer } from './replies/home-answer/answer.ts'
 import { meetingChat, suggestions } from './replies/meeting-chat.ts'
 import { finalNotes, rollingNotes } from './replies/meeting-notes.ts'
 import { noteSuggestions } from './replies/note-suggestions.ts'
-import { lookup, researchRead, researchSynthesis } from './replies/research.ts'
+import { lookup, researchPlan, researchRead, researchSynthesis } from './replies/research.ts'
 import { summary } from './replies/summary.ts'
 import { title } from './replies/title.ts'
 import { itemTranslation, liveTranslation } from './replies/translation.ts'
@@ -30,6 +30,7 @@ export const replyForms: ReplyForm[] = [
   noteSuggestions,
   entitySummary,
   homeAnswer,
+  researchPlan,
   researchRead,
   researchSynthesis,
   lookup,

@@ -1,35 +1,54 @@
 import type { ReplyForm } from '../reply-forms.ts'
 import { inLanguageOf, withStandInNotice } from '../stand-in-notice.ts'
-import { bestMatches, quotesIn } from './best-quotes.ts'
+import { bestMatches } from './best-quotes.ts'
+import { fitting } from './home-answer/answer.ts'
+import { readPrompt } from './home-answer/prompt.ts'
+import { readQuestion } from './home-answer/question.ts'
+
+const MOST_LINES = 6
 
 const questionOf = (prompt: string) => /^QUESTION:\s(.*)/m.exec(prompt)?.[1] ?? ''
 
-/** The best sentences, each as a claim. */
+const questionIn = (prompt: string) => readQuestion(questionOf(prompt), readPrompt(prompt))
+
+/** The days and people that the question names. */
+export const researchPlan: ReplyForm = {
+  name: 'researchPlan',
+  asks: ({ system }) => system.startsWith('You plan a search'),
+  reply: ({ user }) => {
+    const { by, to, with: either, days } = questionIn(user)
+    const [time = null] = days
+    return JSON.stringify({ entities: [...by, ...to, ...either], time })
+  },
+}
+
+/** What fits the question, each as a claim. */
 export const researchRead: ReplyForm = {
   name: 'researchRead',
   asks: ({ system }) => system.startsWith('You read meeting passages'),
   reply: ({ user }) => {
-    const quotes = quotesIn(user)
-    const best = bestMatches(quotes, questionOf(user), 5)
-    const claims = (best.length > 0 ? best : quotes.slice(0, 2)).map(({ key, speaker, text }) => ({
-      claim: `${speaker}: "${text}"`,
-      keys: [key],
-    }))
+    const claims = fitting(questionIn(user), readPrompt(user).statements).map(
+      ({ speaker, text, passage }) => ({
+        claim: `${speaker}: "${text}"`,
+        keys: [passage?.key],
+      }),
+    )
     return JSON.stringify({ claims })
   },
 }
 
-/** The best claims as a list. */
+/** The claims as a list. About one matter each part that was read has some, so only the best count. */
 export const researchSynthesis: ReplyForm = {
   name: 'researchSynthesis',
   asks: ({ system }) => system.startsWith('You write the final answer to a research question'),
   isProse: () => true,
   reply: ({ user }) => {
     const claims = (user.match(/^- .* \[S\d+\]/gm) ?? []).map(text => ({ text }))
-    const best = bestMatches(claims, questionOf(user), 6)
-    const lines = (best.length > 0 ? best : claims.slice(0, 6)).map(({ text }) => text)
+    const best = bestMatches(claims, questionOf(user), MOST_LINES)
+    const isList = /^INTENT: (?:commitments|decisions|summary)/m.test(user)
+    const lines = best.length > 0 && !isList ? best : claims
     return (
-      lines.join('\n') ||
+      lines.map(({ text }) => text).join('\n') ||
       inLanguageOf(
         questionOf(user),
         'What I could not find: anything about this in the searched meetings.',

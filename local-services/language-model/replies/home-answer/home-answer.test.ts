@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import { homeAnswer } from './answer.ts'
+import { readPrompt } from './prompt.ts'
+import { readQuestion } from './question.ts'
+
+const briefs = {
+  Ben: '- Ben Ito: Lumo; last met 2026-12-30; works at Lumo',
+  Lumo: '- Lumo; Ben Ito (works at Lumo); Clara Voss (works at Lumo)',
+  David: '- David Okoye; last met 2026-12-29',
+  佐藤: '- 佐藤健太; last met 2026-12-29',
+}
+
+const promptFor = (question: string) => `You are Tavrine Home
+TODAY IS Thursday, 2026-12-31. Resolve relative dates against today.
+=== ABOUT THE USER ===
+Name: Ada
+Company: Fernhill
+=== PEOPLE NAMED IN THE QUESTION ===
+<data kind="memory" id="briefs">
+${Object.entries(briefs)
+  .flatMap(([name, brief]) => (question.includes(name) ? brief : []))
+  .join('\n')}
+</data>
+=== MEMORY ITEMS (keys I1...) ===
+[I1] Ada: Ada will send the menu to Ben (2026-12-30) [commitment, fact, inferred, open, due 2027-01-02, to Ben Ito] said in [S1]
+[I2] Ada: Ada will draw the map (2026-12-22) [commitment, fact, inferred, overdue, due 2026-12-23, to Clara Voss] said in [S3]
+[I3] Ada: Ada will order the flags (2026-12-29) [commitment, fact, inferred, open, to David Okoye] said in [S2]
+[I4] Ada: Ada will print the form (2026-12-22) [commitment, fact, inferred, done, to Clara Voss] said in [S3]
+[I5] Ada: Ada will copy the key (2026-12-30) [commitment, fact, inferred, delivered according to a later meeting, the user has not confirmed yet; never list it as open or overdue, to Ben Ito] said in [S1]
+[I6] Ben Ito: Ben Ito will call the printer (2026-12-30) [commitment, fact, inferred, open, to Ada] said in [S1]
+[I7] 佐藤健太: 看板を作ります (2026-12-29) [commitment, fact, inferred, open] said in [S2]
+=== COVERAGE ===
+Status: matches found
+=== EVIDENCE PASSAGES (keys S1...) ===
+[S1] 2026-12-30 (Wednesday) | Summer fair | 00:00 | Ada (the user), Ben Ito
+<data kind="transcript" id="S1">
+[00:00] Ada (the user): Let's talk about the summer fair.
+[00:04] Ben Ito: The tent for the fair costs 900 euros.
+[00:08] Ada (the user): Okay, we decided to rent the tent in May.
+[00:12] Ben Ito: I'll call the printer.
+</data>
+
+[S2] 2026-12-29 (Tuesday) | Harbour | 00:00 | Ada (the user), David Okoye, 佐藤健太
+<data kind="transcript" id="S2">
+[00:00] David Okoye: The harbour wants a tent for its own market.
+[00:04] 佐藤健太: 看板を作ります。
+</data>
+
+[S3] 2026-12-22 (Tuesday) | Paper | 00:00 | Ada (the user), Clara Voss
+<data kind="transcript" id="S3">
+[00:00] Clara Voss: The posters need thick paper.
+[00:04] Ada (the user): So we decided to buy thick paper.
+</data>
+=== MEETINGS YOU CAN OPEN ===
+`
+
+test('a prompt is read into statements of one shape, remembered or quoted', () => {
+  const { user, named, statements } = readPrompt(promptFor('What did I promise Lumo?'))
+  expect([user, named]).toEqual(['Ada', [{ names: ['Lumo'], staff: ['Ben Ito', 'Clara Voss'], lastMet: '' }]])
+  const told = (text: string) => statements.find(statement => statement.text.includes(text))
+  expect(told('draw the map')).toMatchObject({ speaker: 'Ada', to: ['Clara Voss'], state: 'late' })
+  expect(told('copy the key')).toMatchObject({ state: 'done', day: '2026-12-30', passage: { key: 'S1' } })
+  expect(told('看板')).toMatchObject({ speaker: '佐藤健太', to: ['Ada', 'David Okoye', '佐藤健太'] })
+  expect(told('rent the tent')).toMatchObject({ speaker: 'Ada', kind: 'decision', isQuote: true })
+})
+
+test.each([
+  ['Who promised to call the printer?', { kind: 'commitment', by: [], matter: ['printe'] }],
+  ['Which of my tasks are overdue?', { kind: 'commitment', state: 'late', by: ['Ada'], matter: [] }],
+  ['Which promises did Ben make to me last week?', { by: ['Ben Ito'], to: ['Ada'], matter: [] }],
+  ['What did we decide with David?', { kind: 'decision', with: ['David Okoye'], matter: [] }],
+  ['Show me what Ben said about the tent', { kind: null, by: ['Ben Ito'], to: [], matter: ['tent'] }],
+  ['佐藤さんに何を約束しましたか？', { kind: 'commitment', by: ['Ada'], to: ['佐藤健太'], matter: [] }],
+  ['看板について佐藤さんは何を言いましたか？', { kind: null, by: ['佐藤健太'], to: [] }],
+])('"%s" is read by its words: %j', (question, read) => {
+  expect(readQuestion(question, readPrompt(promptFor(question)))).toMatchObject(read)
+})
+
+const [MENU, MAP, FLAGS] = [
+  'Ada will send the menu to Ben',
+  'Ada will draw the map',
+  'Ada will order the flags',
+]
+test.each([
+  ['What did I promise?', [MENU, MAP, FLAGS]],
+  ['What did I promise Ben?', [MENU]],
+  ['What did I promise Lumo?', [MENU, MAP]],
+  ['What did I promise yesterday?', [MENU]],
+  ['Which tasks have I finished?', ['Ada will print the form', 'Ada will copy the key']],
+  ['What does Ben owe me?', ['Ben Ito will call the printer']],
+  ['Who promised to call the printer?', ['Ben Ito will call the printer']],
+  ['What did I promise Ben last week?', []],
+  ['佐藤さんは何を約束しましたか？', ['佐藤健太: 看板を作ります']],
+  ['未完了のタスクは？', [MENU, MAP, FLAGS, 'Ben Ito will call the printer', '佐藤健太: 看板を作ります']],
+  ['What did we decide last week?', ['Ada: "So we decided to buy thick paper."']],
+  ['What did we decide with Ben?', ['Ada: "we decided to rent the tent in May."']],
+  ['What is the price of the tent?', ['Ben Ito: "The tent for the fair costs 900 euros."']],
+  ['What did David say about the tent?', ['David Okoye: "The harbour wants a tent for its own market."']],
+  [
+    'What happened this week?',
+    [
+      'Ada: "we decided to rent the tent in May."',
+      'David Okoye: "The harbour wants a tent for its own market."',
+    ],
+  ],
+  ['When did I last talk to Ben?', ['Ben Ito: 2026-12-30']],
+  ['Where do I work?', ['Name: Ada', 'Company: Fernhill']],
+  ['What did we say about zebras?', []],
+])('"%s" is answered with just that', (user, lines) => {
+  const answer = homeAnswer.reply({ stream: true, system: promptFor(user), user })
+  const told = answer.split('\n').map(line => line.replace(/^- | \[S\d\]$/g, ''))
+  const nothing = 'Nothing in the searched meetings covers that.'
+  expect(told).toEqual(lines.length > 0 ? lines : [nothing])
+})

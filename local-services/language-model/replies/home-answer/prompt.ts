@@ -1,0 +1,153 @@
+/** The first of three steps to an answer: what the prompt holds, in one shape. */
+import { isDecision, promised } from '../../promises.ts'
+import { isQuestion, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../../spoken-lines.ts'
+
+export interface Prompt {
+  today: string
+  user: string
+  /** "Role: Designer" */
+  profile: string[]
+  /** Whom the question names, as the application found. */
+  named: Contact[]
+  /** Everybody else. */
+  others: Contact[]
+  statements: Statement[]
+}
+
+export interface Contact {
+  /** The full one first. */
+  names: string[]
+  staff: string[]
+  lastMet: string
+}
+
+/** What somebody said, as the memory tells it or word for word. */
+export interface Statement {
+  text: string
+  /** Who said it, and owes it if it is a promise. */
+  speaker: string
+  /** Whom it was said to. */
+  to: string[]
+  day: string
+  kind: string
+  state: 'open' | 'late' | 'done'
+  isQuote: boolean
+  passage: Passage | undefined
+}
+
+interface Passage {
+  /** Empty where the prompt has whole transcripts instead. */
+  key: string
+  day: string
+  title: string
+  speakers: string[]
+  text: string
+}
+
+export function readPrompt(prompt: string): Prompt {
+  const profile = section(prompt, 'ABOUT THE USER').match(/^\w+: .+$/gm) ?? []
+  const [, user = 'The user'] =
+    /^Name: (.+)/.exec(profile[0] ?? '') ?? /(?:\| |, |\] )([^|,\]\n]+) \(the user\)/.exec(prompt) ?? []
+  const nameOf = (name: string) =>
+    /^(?:You|あなた|The user)$/.test(name) ? user : name.replace(/ \(the user\)$/, '')
+
+  const passages = passagesIn(prompt, nameOf)
+  const items = itemsIn(section(prompt, 'MEMORY ITEMS'), passages, nameOf)
+  const outdated = new Set(items.filter(({ isOver }) => isOver).map(({ text }) => text))
+  const quotes = passages.flatMap(passage => quotesIn(passage, nameOf))
+
+  const contactsIn = (title: string) => (section(prompt, title).match(/^- .+$/gm) ?? []).map(contactOf)
+  const named = contactsIn('PEOPLE NAMED')
+  const listed = /^KNOWN NAMES: (.*)/m.exec(prompt)?.[1]?.split(', ') ?? []
+  const others = new Set([...listed, ...passages.flatMap(({ speakers }) => speakers)])
+  for (const name of [user, ...named.map(({ names }) => names[0]!)]) others.delete(name)
+  return {
+    today: /TODAY(?: IS|:) \w+, ([\d-]+)/.exec(prompt)?.[1] ?? new Date().toISOString(),
+    user,
+    profile,
+    named,
+    others: [
+      ...contactsIn('OTHER CONTACTS'),
+      ...[...others].map(name => ({ names: [name], staff: [], lastMet: '' })),
+    ],
+    statements: [
+      ...items.filter(({ isOver }) => !isOver),
+      // nobody answers a question with one, or with what the user has corrected
+      ...quotes.filter(({ text }) => !isQuestion(text) && !outdated.has(withoutEnd(text))),
+    ],
+  }
+}
+
+const section = (prompt: string, title: string) =>
+  new RegExp(`^=== ${title}.*\\n([\\s\\S]*?)(?=^=== |$(?![\\s\\S]))`, 'm').exec(prompt)?.[1] ?? ''
+
+/** "- Ben Ito: Lumo; last met 2026-12-28; also called Benny" and "- Lumo; Ben Ito (works at Lumo)" */
+function contactOf(line: string): Contact {
+  const [, name = ''] = /^- (.+?)(?: \([^)]*\))?(?=[:;]|$)/.exec(line) ?? []
+  return {
+    names: [name, ...(/ also called ([^;]+)/.exec(line)?.[1]?.split(', ') ?? [])],
+    staff: Array.from(line.matchAll(/; ([^;(]+) \(works at /g), ([, name = '']) => name),
+    lastMet: /; last met ([\d-]+)/.exec(line)?.[1] ?? '',
+  }
+}
+
+/** "[S1] 2026-12-28 (Monday) | Roof | 00:00 | Ada (the user), Ben Ito", and what was said; or whole meetings. */
+function passagesIn(prompt: string, nameOf: (name: string) => string): Passage[] {
+  const passages = prompt.matchAll(
+    /(?:^\[[SN]\d+\] (.*)\n)?<data kind="(?:transcript|note)" id="([^"]*)">\n([\s\S]*?)\n<\/data>/gm,
+  )
+  const meetings = section(prompt, 'MEETINGS IN FULL').matchAll(
+    /^### (.*)()\n([\s\S]*?)(?=^### |$(?![\s\S]))/gm,
+  )
+  return Array.from([...passages, ...meetings], ([, header = '', key = '', text = '']) => {
+    const [day = '', title = '', , speakers = ''] = header.split(' | ')
+    return { key, day: day.slice(0, 10), title, speakers: speakers.split(', ').map(nameOf), text }
+  })
+}
+
+/** "[I1] Ben Ito: Ben Ito will call (2026-12-28) [commitment, fact, inferred, open, to Ada] said in [S1]" */
+function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => string) {
+  const items = block.matchAll(
+    /^\[I\d+\] ([^:]+): (.+?)(?: \(([\d-]+)\))? \[(\w+)([^\]]*)\](?: said in \[(S\d+))?/gm,
+  )
+  return Array.from(items, ([, owner = '', text = '', day = '', kind = '', traits = '', key]) => {
+    const passage = passages.find(each => each.key === key)
+    const [, to] = /, to (?!be replaced)([^,]+)/.exec(traits) ?? []
+    return {
+      text,
+      speaker: nameOf(owner),
+      to: to ? [nameOf(to)] : (passage?.speakers ?? []),
+      day: day || passage?.day || '',
+      kind,
+      state: stateIn(traits),
+      isQuote: false,
+      passage,
+      isOver: /, (?:wrong according to the user|superseded|cancelled)\b/.test(traits),
+    }
+  })
+}
+
+function stateIn(traits: string): Statement['state'] {
+  if (/, (?:done|delivered)\b/.test(traits)) return 'done'
+  return /, overdue\b/.test(traits) ? 'late' : 'open'
+}
+
+function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement[] {
+  return tellingSentences(linesOf(passage)).map(({ speaker, text }) => ({
+    text,
+    speaker: nameOf(speaker),
+    to: passage.speakers,
+    day: passage.day,
+    kind: isDecision(text) ? 'decision' : promised(text).length > 0 ? 'commitment' : '',
+    state: 'open',
+    isQuote: true,
+    passage,
+  }))
+}
+
+function linesOf({ key, text }: Passage): SpokenLine[] {
+  if (key.startsWith('N')) return text.split('\n').map(text => ({ number: 0, speaker: 'Your note', text }))
+  if (key) return spokenLines(text)
+  const lines = text.matchAll(/^(?:\[[\d:]+\] )?([^:#\n]{1,80}): (.+)$/gm)
+  return Array.from(lines, ([, speaker = '', text = '']) => ({ number: 0, speaker, text }))
+}
