@@ -1,4 +1,4 @@
-import { isLidClosed } from '../../capture/microphone.ts'
+import { isLidClosed, listDevices } from '../../capture/microphone.ts'
 import { chooseDefaultMic } from '../../capture/microphone-choice.ts'
 import { stopTracks } from '../../kit/behaviour/stop-tracks.ts'
 import { storedMicId } from '../../store/meeting-store.ts'
@@ -85,6 +85,12 @@ export class DictationMicCapture {
   async #open(wanted: string): Promise<MediaStream> {
     const open = (id: string | null) => navigator.mediaDevices.getUserMedia(dictationMicConstraints(id))
     const id = wanted === 'default' ? await this.#defaultMic : wanted
-    return id ? open(id).catch(() => open(null)) : open(null)
+    const openAny = () => (id ? open(id).catch(() => open(null)) : open(null))
+    return openAny().catch(async error => {
+      if (error.name !== 'NotFoundError') throw error
+      // after a restart of the sound server, the browser finds no device until this has it look again
+      await listDevices()
+      return openAny()
+    })
   }
 }
