@@ -178,6 +178,14 @@ test(
   },
 )
 
+test('the user is heard after the sound server was restarted', inRealTime, async () => {
+  await user.sound.restart()
+  await user.begin()
+  await user.sound.say(sentence)
+  await user.desktop.keys(`key ${RIGHT_CTRL}`)
+  await expect.poll(newest, { timeout: 60_000 }).toMatchObject({ text: expect.stringMatching(words) })
+})
+
 test('a dictation that the application is killed in comes back as a note', inRealTime, async () => {
   await user.begin()
   await user.sound.say(sentence)
