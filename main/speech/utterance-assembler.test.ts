@@ -105,6 +105,20 @@ test('words that turn out to be somebody else’s leave no line of the first gue
   expect(lines.ingest([said('2? Fine', 900)]).interims[0]?.id).not.toBe(guess.id)
 })
 
+test('the built-in recogniser tells who spoke at the end of a stretch, whose line stays the one that was shown', () => {
+  const lines = assembler()
+  const told = (...tokens: SttToken[]) => {
+    const { finals, interims } = lines.ingest(tokens.map(token => ({ ...token, is_stand_in: true })))
+    return [...finals, ...interims].map(({ id, speaker_id, text }) => [id, speaker_id, text])
+  }
+  expect(told(said('1 We met.'))).toEqual([['id0', 0, 'We met.']])
+  expect(told(said('1? Yes. In', 200))).toEqual([['id1', 0, 'Yes. In']])
+  expect(told(said('2 Yes.', 200), said('3 In May.', 300))).toEqual([
+    ['id1', 1, 'Yes.'],
+    ['id2', 2, 'In May.'],
+  ])
+})
+
 test('a line is final after some silence, though nobody else speaks', () => {
   const lines = assembler()
   lines.ingest([said('1 Good bye.', 0, 1000)], 1200)

@@ -57,7 +57,9 @@ export class UtteranceAssembler {
     const finals = spoken.filter(token => token.is_final).flatMap(token => this.#settle(token) ?? [])
     this.#guess = spoken.filter(token => !token.is_final)
     const isSilent = this.#run && !this.hasGuess && heardMs - this.#run.endMs > SILENCE_MS
-    const ended = isSilent && this.#closeRun()
+    // the built-in recogniser settles a whole stretch at once, and who says the next one is open
+    const isWhole = this.#run?.tokens[0]?.is_stand_in
+    const ended = (isSilent || isWhole) && this.#closeRun()
     if (ended) finals.push(ended)
     return { finals, interims: this.#interims() }
   }
@@ -89,7 +91,7 @@ export class UtteranceAssembler {
     const startMs = token.start_ms ?? this.#run?.endMs ?? 0
     const ended = this.#run && !goesOn(this.#run, speaker, startMs, token) ? this.#closeRun() : null
     this.#speaker = speaker
-    this.#run ??= { id: this.#takeInterimId(speaker), speaker, tokens: [], startMs, endMs: startMs }
+    this.#run ??= { id: this.#takeInterimId(speaker, token), speaker, tokens: [], startMs, endMs: startMs }
     this.#run.tokens.push(token)
     this.#run.endMs = token.end_ms ?? this.#run.endMs
     return ended
@@ -100,7 +102,7 @@ export class UtteranceAssembler {
     this.#run = null
     if (!run) return null
     // the final line takes the place of the interim one: the next must be shown even if it says the same
-    this.#shown.delete(run.speaker)
+    for (const [speaker, { id }] of this.#shown) if (id === run.id) this.#shown.delete(speaker)
     const line = tokensToLine(run.tokens, { ...run, isFinal: true }, this.#context)
     return line.text ? line : null
   }
@@ -137,9 +139,11 @@ export class UtteranceAssembler {
   }
 
   /** The words were shown as a guess before: their line stays the same one. */
-  #takeInterimId(speaker: number): string {
-    const id = this.#interimId(speaker)
-    this.#interimIds.delete(speaker)
+  #takeInterimId(speaker: number, { is_stand_in }: SttToken): string {
+    // the built-in recogniser shows them under whoever spoke last
+    const [shown = speaker] = is_stand_in ? this.#interimIds.keys() : []
+    const id = this.#interimId(shown)
+    this.#interimIds.delete(shown)
     return id
   }
 
