@@ -33,6 +33,7 @@ const CITATION_DONE_MS = 1900
 export function LiveTranscript({ showTranslation = false }: { showTranslation?: boolean }) {
   const t = useTranslate()
   const utterances = useMeetingStore(store => store.utterances)
+  const givenNames = useMeetingStore(store => store.givenNames)
   const isFollowing = useMeetingStore(store => store.isAutoScrollEnabled)
   const scroller = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
@@ -40,7 +41,12 @@ export function LiveTranscript({ showTranslation = false }: { showTranslation?: 
   const { edited, edit, endEdit } = useEditedLine(content, end)
 
   const before = useRef<Passage[]>([])
-  const passages = updatePassages(before.current, utterances, edited?.id ?? null)
+  const passages = updatePassages(
+    before.current,
+    utterances,
+    edited?.id ?? null,
+    line => !line.is_final && givenNames.some(({ at }) => at >= line.start),
+  )
   before.current = passages
   const citedId = useCitedLine(scroller)
   const paragraphs = () => passages.flatMap(passage => passage.paragraphs)

@@ -33,6 +33,8 @@ export const TranscriptParagraph = memo(function TranscriptParagraph({
   const [first] = lines
   if (!first) return null
   const tabIndex = isTabStop ? 0 : -1
+  // until a sentence has ended, the built-in recogniser shows it under whoever spoke last
+  const assumed = lines.findLast(line => line.isStandIn && !line.is_final)
   return (
     <div data-paragraph={key} className={classNames(styles.paragraph, continues && styles.continues)}>
       {first.gapBefore !== undefined && !continues && (
@@ -41,7 +43,12 @@ export const TranscriptParagraph = memo(function TranscriptParagraph({
       <div className={styles.head}>
         {!continues && (
           <>
-            <SpeakerChip speakerId={first.speaker_id} tabIndex={tabIndex} />
+            <SpeakerChip
+              speakerId={first.speaker_id}
+              assumed={assumed}
+              isAlone={assumed === first}
+              tabIndex={tabIndex}
+            />
             <time className={layout.small}>{formatElapsed(first.start)}</time>
           </>
         )}

@@ -18,15 +18,23 @@ const PASSAGE_SECONDS = 30
 
 /**
  * The transcript as it is drawn. What is the same as before is the same object, so that a new line draws only itself.
- * A line that is being corrected stands alone: whatever is said meanwhile, its editor stays.
+ * A line that is being corrected stands alone: whatever is said meanwhile, its editor stays. `isNamed` tells of what is
+ * still being said whether the user named its speaker.
  */
 export function updatePassages(
   before: readonly Passage[],
   utterances: readonly Utterance[],
   editedId: string | null,
+  isNamed: (line: Utterance) => boolean = () => false,
 ): Passage[] {
   const passages: Passage[] = []
-  for (const lines of groupTranscriptParagraphs(utterances.filter(line => line.text.trim()))) {
+  const begun = new Set(
+    before.flatMap(({ paragraphs }) => paragraphs.flatMap(({ key, continues }) => (continues ? [] : key))),
+  )
+  // the built-in recogniser tells late who speaks: the field for a name must not go when its line joins another
+  const isApart = (line: Utterance) => line.isStandIn && (begun.has(line.id) || isNamed(line))
+  const spoken = groupTranscriptParagraphs(utterances.filter(line => line.text.trim()))
+  for (const lines of spoken.flatMap(lines => cutBefore(lines, isApart))) {
     for (const paragraph of aroundEditedLine(lines, editedId)) {
       // by time and not by number: a line that comes late moves none of the others
       const key = Math.floor((paragraph.lines[0]?.start ?? 0) / PASSAGE_SECONDS)
@@ -36,6 +44,15 @@ export function updatePassages(
   }
   const earlier = new Map(before.map(passage => [passage.key, passage]))
   return passages.map(passage => keepSame(earlier.get(passage.key), passage))
+}
+
+function cutBefore(lines: Utterance[], isFirst: (line: Utterance) => unknown): Utterance[][] {
+  const parts: Utterance[][] = []
+  for (const line of lines) {
+    if (parts.length === 0 || isFirst(line)) parts.push([])
+    parts.at(-1)!.push(line)
+  }
+  return parts
 }
 
 function aroundEditedLine(lines: Utterance[], editedId: string | null): Paragraph[] {

@@ -1,4 +1,5 @@
 import { type CSSProperties, useCallback, useRef, useState } from 'react'
+import type { Utterance } from '../../common/meeting.ts'
 import { isPlaceholderSpeakerLabel } from '../../common/speakers/speaker-labels.ts'
 import { classNames } from '../kit/class-names.ts'
 import { useTranslate } from '../texts/language.tsx'
@@ -9,18 +10,23 @@ import { shownName } from './shown-name.ts'
 
 interface SpeakerChipProps {
   speakerId: number
+  /** The newest words that it stands at, while they are only assumed to be this speaker's; alone, or after others. */
+  assumed?: Utterance
+  isAlone?: boolean
   className?: string
   tabIndex?: number
 }
 
 /** A speaker's name; a click on it changes it. */
-export function SpeakerChip({ speakerId, className, tabIndex }: SpeakerChipProps) {
+export function SpeakerChip({ speakerId, assumed, isAlone, className, tabIndex }: SpeakerChipProps) {
   const t = useTranslate()
-  const { label, color } = useLiveSpeaker(speakerId)
+  const { label, color } = useLiveSpeaker(speakerId, assumed)
   /** The chip itself, while its popover is open. */
   const [anchor, setAnchor] = useState<HTMLElement | null>(null)
   const wasOpen = useRef(false)
   const close = useCallback(() => setAnchor(null), [])
+  // who has a name already is hardly given another one
+  const isForNewest = isAlone || !isPlaceholderSpeakerLabel(label)
   return (
     <>
       <button
@@ -42,7 +48,15 @@ export function SpeakerChip({ speakerId, className, tabIndex }: SpeakerChipProps
       >
         {shownName(label)}
       </button>
-      {anchor && <SpeakerPopover speakerId={speakerId} anchor={anchor} onClose={close} />}
+      {anchor && (
+        <SpeakerPopover
+          speakerId={speakerId}
+          label={label}
+          assumedAt={isForNewest ? assumed?.end : undefined}
+          anchor={anchor}
+          onClose={close}
+        />
+      )}
     </>
   )
 }

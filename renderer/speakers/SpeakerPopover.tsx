@@ -17,6 +17,9 @@ const WIDTH_WITH_CHOOSER = 300
 
 interface SpeakerPopoverProps {
   speakerId: number
+  label: string
+  /** The second of the newest word, while it is only assumed that this speaker said it. */
+  assumedAt?: number
   anchor: HTMLElement
   onClose: () => void
 }
@@ -24,9 +27,10 @@ interface SpeakerPopoverProps {
 type Step = 'name' | 'checking' | { name: string; resolution: SpeakerResolution }
 
 /** Names one speaker of the running meeting, and asks back when the name could mean several people. */
-export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverProps) {
+export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: SpeakerPopoverProps) {
   const t = useTranslate()
   const speaker = useMeetingStore(store => store.speakers.find(({ id }) => id === speakerId))
+  const [opened] = useState(shown)
   const { people, commit, commitLinked, commitNew } = useSpeakerRenamer()
   const [step, setStep] = useState<Step>('name')
   const popover = useRef<HTMLDivElement>(null)
@@ -46,7 +50,11 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     if (returnFocus) anchor.focus({ preventScroll: true })
   }
 
-  const { label } = speaker
+  // who speaks may turn out while the name is typed, or later: it is for whoever spoke when the field opened
+  const at = opened.assumedAt
+  const { label } = at === undefined ? shown : opened
+  const give = (label: string, give: (speakerId: number) => void) =>
+    at === undefined ? give(speakerId) : useMeetingStore.getState().giveName({ at, label, give })
   const hints = (speaker.voiceHint ?? []).filter(name => name.trim())
   const hint = isPlaceholderSpeakerLabel(label) && hints[0]
   const save = async (typed: string) => {
@@ -61,12 +69,12 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
     const [person] = resolution?.candidates ?? []
     if (resolution?.status === 'ambiguous' && resolution.candidates.length > 1 && isOpen.current) {
       // who doesn't answer has named them, too
-      commit(speakerId, name)
+      give(name, id => commit(id, name))
       return setStep({ name, resolution })
     }
     if (resolution?.status === 'unique' && person && resolution.candidates.length === 1) {
-      commitLinked(speakerId, person.entityId, person.name)
-    } else commit(speakerId, name)
+      give(person.name, id => commitLinked(id, person.entityId, person.name))
+    } else give(name, id => commit(id, name))
     close(returnFocus)
   }
 
@@ -113,11 +121,11 @@ export function SpeakerPopover({ speakerId, anchor, onClose }: SpeakerPopoverPro
           name={step.name}
           resolution={step.resolution}
           onChoose={({ entityId, name }) => {
-            commitLinked(speakerId, entityId, name)
+            give(name, id => commitLinked(id, entityId, name))
             close()
           }}
           onCreate={() => {
-            commitNew(speakerId, step.name)
+            give(step.name, id => commitNew(id, step.name))
             close()
           }}
           onCancel={() => setStep('name')}

@@ -57,6 +57,13 @@ export interface ResolvedParticipant {
   action: string
 }
 
+/** A name for whoever speaks `at` that second, which the recogniser may tell only later. */
+interface GivenName {
+  at: number
+  label: string
+  give: (speakerId: number) => void
+}
+
 /** Everything about the meeting being recorded; it starts anew with each one. */
 function newMeeting() {
   return {
@@ -72,6 +79,7 @@ function newMeeting() {
     translations: new Map() as LiveTranscript['translations'],
     speakers: [{ id: 0, label: 'Speaker 1' }] as MeetingSpeaker[],
     resolvedParticipants: new Map() as ReadonlyMap<number, ResolvedParticipant>,
+    givenNames: [] as GivenName[],
     languagesDetected: new Set() as ReadonlySet<string>,
     isAutoScrollEnabled: true,
     highlightUtteranceId: null as string | null,
@@ -181,6 +189,16 @@ export const useMeetingStore = create(
         currentView: 'review',
         ...returnViewsAfter(get(), 'review', fromView),
       })
+    const giveNames = () => {
+      for (const name of get().givenNames) {
+        const said = get().utterances.find(
+          line => line.is_final && line.start <= name.at && line.end >= name.at,
+        )
+        if (!said) continue
+        set(({ givenNames }) => ({ givenNames: givenNames.filter(other => other !== name) }))
+        name.give(said.speaker_id)
+      }
+    }
     return {
       ...(Object.fromEntries(setters) as Setters),
       setSelectedMicId: (selectedMicId: string) => {
@@ -195,7 +213,14 @@ export const useMeetingStore = create(
           languagesDetected.has(code) ? {} : { languagesDetected: new Set([...languagesDetected, code]) },
         ),
 
-      addUtterance: (line: Utterance) => set(state => addUtterance(state, line, speakerTakeoverTally)),
+      addUtterance: (line: Utterance) => {
+        set(state => addUtterance(state, line, speakerTakeoverTally))
+        giveNames()
+      },
+      giveName: (name: GivenName) => {
+        set(({ givenNames }) => ({ givenNames: [...givenNames, name] }))
+        giveNames()
+      },
       updateInterimUtterance: (line: Utterance) => set(state => updateInterimUtterance(state, line)),
       applyTranslation: ({ id, lang, source, text }: Record<'id' | 'lang' | 'source' | 'text', string>) =>
         set(state => {

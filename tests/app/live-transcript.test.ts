@@ -89,6 +89,50 @@ test('a speaker gets a name by keyboard; the Enter that ends a Japanese word sav
   await expect.poll(speakers).toEqual(['Me', '田中'])
 })
 
+test('who is named while speaking gets the name, though the words stand at somebody else’s until the sentence ends', async () => {
+  const { page } = app
+  const isStandIn = true
+  const begins = (i: number, speaker: number) =>
+    page.evaluate(line => __meetingStore.getState().updateInterimUtterance(line), {
+      ...line(i, speaker, 'We will'),
+      end: i * 5 + 1,
+      is_final: false,
+      isStandIn,
+    })
+  const ends = (i: number, speaker: number, given = {}) => hears({ ...line(i, speaker), isStandIn, ...given })
+  const names = () => page.locator('[data-paragraph] [aria-haspopup=dialog]').allInnerTexts()
+  const pressNewest = () => pressByHand(page.locator('[data-paragraph] [aria-haspopup=dialog]').last())
+  await ends(0, 1)
+  await pressNewest()
+  await page.keyboard.type('Carla\n')
+  await expect.poll(names).toEqual(['Carla'])
+
+  await begins(1, 1)
+  await pressNewest()
+  await page.keyboard.type('Emil\n')
+  await expect.poll(names).toEqual(['Carla', 'Emil'])
+  await page.evaluate(() => __meetingStore.getState().setCurrentView('home'))
+  await ends(1, 2)
+  await page.evaluate(() => __meetingStore.getState().setCurrentView('meeting'))
+  await expect.poll(names).toEqual(['Carla', 'Emil'])
+
+  // the sentence ends while the name is typed, and began with a word of somebody else
+  await begins(2, 2)
+  await pressNewest()
+  await page.keyboard.type('Bo')
+  await ends(2, 2, { end: 10.5 })
+  await ends(3, 3, { start: 10.5 })
+  await page.keyboard.type('ris\n')
+  await expect.poll(names).toEqual(['Carla', 'Emil', 'Boris'])
+
+  // who only looks names nobody
+  await begins(4, 3)
+  await pressNewest()
+  await ends(4, 4)
+  await page.keyboard.press('Enter')
+  await expect.poll(names).toEqual(['Carla', 'Emil', 'Boris', 'Speaker 5'])
+})
+
 test('Escape forgets a name that was typed', async () => {
   const { page } = app
   await hears(line(0, 0), line(1, 1))
