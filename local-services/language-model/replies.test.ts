@@ -35,13 +35,13 @@ test('quotes and overviews read well when recognised speech has no full stops', 
   )
 })
 
-test('a general question hears one line a meeting, not whoever shares a common word with it', () => {
+test('a general question hears what each said first, not whoever shares a common word with it', () => {
   const lines =
     '[00:01] Ada: The lease is signed at last.\n[00:09] Ben: Could you send the invoice this week?'
   const said = `${lines}\n[00:12] Ben: The chairs come in January.`
   const system = `You are Tavrine Home\n<data kind="transcript" id="S1">\n${said}\n</data>`
   expect(reply({ system, user: 'What happened this week across my meetings?' })).toBe(
-    '- Ada: "The lease is signed at last." [S1]',
+    '- Ada: "The lease is signed at last." [S1]\n- Ben: "The chairs come in January." [S1]',
   )
 })
 

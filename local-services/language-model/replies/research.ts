@@ -27,12 +27,10 @@ export const researchRead: ReplyForm = {
   name: 'researchRead',
   asks: ({ system }) => system.startsWith('You read meeting passages'),
   reply: ({ user }) => {
-    const claims = fitting(questionIn(user), readPrompt(user).statements).map(
-      ({ speaker, text, passage }) => ({
-        claim: `${speaker}: "${text}"`,
-        keys: [passage?.key],
-      }),
-    )
+    const claims = fitting(questionIn(user), readPrompt(user)).map(({ speaker, text, passage }) => ({
+      claim: `${speaker}: "${text}"`,
+      keys: [passage?.key],
+    }))
     return JSON.stringify({ claims })
   },
 }

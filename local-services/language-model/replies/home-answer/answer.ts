@@ -25,7 +25,7 @@ export const homeAnswer: ReplyForm = {
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
     const prompt = readPrompt(system)
     const question = readQuestion(user, prompt)
-    const lines = recorded(question, prompt) ?? fitting(question, prompt.statements).map(lineOf)
+    const lines = recorded(question, prompt) ?? fitting(question, prompt).map(lineOf)
     return (
       lines.join('\n') ||
       inLanguageOf(
@@ -38,20 +38,24 @@ export const homeAnswer: ReplyForm = {
 }
 
 /** What no meeting has to tell: who the user is, and when they last met somebody. */
-function recorded(question: Question, { named, profile }: Prompt): string[] | null {
-  const { matter, asksLastTime, asksAboutUser } = question
+function recorded({ matter, asksLastTime, asksAboutUser }: Question, { named, profile }: Prompt) {
   const met = asksLastTime && matter.length === 0 ? named.filter(({ lastMet }) => lastMet) : []
   if (met.length > 0) return met.map(({ names, lastMet }) => `- ${names[0]}: ${lastMet}`)
-  return asksAboutUser && profile.length > 0 ? profile.map(line => `- ${line}`) : null
+  return asksAboutUser ? profile.map(line => `- ${line}`) : null
 }
 
-export function fitting(question: Question, statements: Statement[]): Statement[] {
-  const { kind, matter } = question
+export function fitting(question: Question, { statements, isSure }: Prompt): Statement[] {
+  const { kind, matter, sortWords, names, days, isLastMeeting, asksWhatWasSaid } = question
   if (kind === 'commitment') return promisesFor(question, statements)
-  if (matter.length > 0) return closest(question, statements)
+  const isOfTime = days.length > 0 || isLastMeeting
+  const isAboutSomebody = names.length > 0 && !isOfTime && !kind && !asksWhatWasSaid
+  if (matter.length + sortWords.length > 0 || isAboutSomebody) {
+    const found = closest(question, statements)
+    // that nobody said "takeaways" doesn't matter if the search found the meetings of that time
+    if (found.length > 0 || !(isAboutSomebody || (isSure && isOfTime))) return found
+  }
   const asked = ofPeopleAndDays(question, statements)
-  if (kind === 'decision') return distinct(asked.filter(isDecision))
-  return oneOfEachMeeting(asked).slice(0, question.days.length > 0 ? MOST_MEETINGS : MOST_FITTING)
+  return kind === 'decision' ? distinct(asked.filter(isDecision)) : ofEachMeeting(asked, isOfTime)
 }
 
 const isDecision = ({ kind }: Statement) => kind === 'decision'
@@ -60,17 +64,19 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   const promises = statements.filter(({ kind }) => kind === 'commitment')
   // the memory tells them better than their quotes, and what became of them
   const remembered = promises.filter(({ isQuote }) => !isQuote)
-  const asked = ofPeopleAndDays(question, remembered.length > 0 ? remembered : promises)
-  const pending = asked.filter(each => each.state !== 'done')
+  const asked = ofPeopleAndDays(question, remembered.length > 0 ? remembered : promises).filter(
+    ({ due }) => !question.due || due === question.due,
+  )
+  const pending = asked.filter(({ state }) => state !== 'done')
   // "What did I promise Ben?" may be about what is done by now
   const wanted = {
     any: [pending, asked],
     open: [pending],
-    late: [asked.filter(each => each.state === 'late')],
-    done: [asked.filter(each => each.state === 'done')],
+    late: [asked.filter(({ state }) => state === 'late')],
+    done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
-  const found = question.matter.length > 0 ? wanted.map(promises => closest(question, promises)) : wanted
-  return found.find(promises => promises.length > 0) ?? []
+  const found = question.matter.length > 0 ? wanted.map(some => closest(question, some)) : wanted
+  return found.find(some => some.length > 0) ?? []
 }
 
 function ofPeopleAndDays(
@@ -92,50 +98,65 @@ function ofPeopleAndDays(
   return during.length > 0 ? (during.find(found => found.length > 0) ?? []) : asked
 }
 
-/** What was decided there, else the first that names something. */
-function oneOfEachMeeting(statements: Statement[]): Statement[] {
-  const quotes = statements.filter(({ isQuote }) => isQuote)
-  return [...Map.groupBy(quotes, ({ day, passage }) => `${day} ${passage?.title}`).values()]
-    .map(said => said.find(isDecision) ?? said.find(({ text }) => wordsIn(text).length > 1) ?? said[0]!)
+/** One line of each: what was decided there, else the first that names something. A single meeting has several. */
+function ofEachMeeting(statements: Statement[], isOfTime: boolean): Statement[] {
+  const quotes = distinct(statements.filter(({ isQuote }) => isQuote))
+  const meetings = [...Map.groupBy(quotes, ({ day, passage }) => `${day} ${passage?.title}`).values()]
+  const best = meetings.map(said => {
+    const telling = said.filter(({ text }) => wordsIn(text).length > 1)
+    return [...said.filter(isDecision), ...telling.filter(each => !isDecision(each)), ...said]
+  })
+  if (best.length === 1) return [...new Set(best[0])].slice(0, MOST_FITTING)
+  return best
+    .map(([first]) => first!)
     .sort((a, b) => Number(isDecision(b)) - Number(isDecision(a)))
+    .slice(0, isOfTime ? MOST_MEETINGS : MOST_FITTING)
 }
 
-/** Those that share most words with the question. A word counts less the more of them hold it. */
-function closest({ matter, by, days, kind, sort }: Question, statements: Statement[]): Statement[] {
+/** What shares words with the question: a name alone tells too little, unless nothing else is asked for. */
+function closest(question: Question, statements: Statement[]): Statement[] {
+  const { matter, sortWords, names } = question
+  const words = matter.length + sortWords.length > 0 ? [matter, sortWords] : [names]
+  return words.map(asked => sharing(asked, question, statements)).find(found => found.length > 0) ?? []
+}
+
+/** Those that share most of these words, best first. A word counts less the more of them hold it. */
+function sharing(asked: string[], question: Question, statements: Statement[]): Statement[] {
+  const { names, days, kind, sort } = question
+  const quoted = question.asksWhatWasSaid ? question.by : []
   const all = distinct(statements)
+  const words = all.map(({ speaker, text }) => new Set(wordsIn(`${speaker} ${text}`)))
   // whoever is asked about answers what others say: "The tyres are dearer." "And a tenth of them had cracks."
-  const around = new Map(
-    all.map(({ passage }) => [passage, wordsIn(`${passage?.title} ${by.length > 0 ? passage?.text : ''}`)]),
+  const nearby = new Map(
+    all.map(({ passage }) => [
+      passage,
+      wordsIn(`${passage?.title} ${quoted.length > 0 ? passage?.text : ''}`),
+    ]),
   )
-  const candidates = all.map(statement => {
-    const said = wordsIn(`${statement.speaker} ${statement.text}`)
-    return { statement, shared: matter.filter(word => said.includes(word)) }
+  const rarity = new Map(
+    [...asked, ...names].map(word => [
+      word,
+      Math.log(1 + all.length / words.filter(said => said.has(word)).length),
+    ]),
+  )
+  const scored = all.map((statement, place) => {
+    const { speaker, text, day, passage } = statement
+    const weigh = (some: string[]) =>
+      some.reduce((sum, word) => sum + (words[place]!.has(word) ? rarity.get(word)! : 0), 0)
+    const near = asked.filter(word => !words[place]!.has(word) && nearby.get(passage)!.includes(word))
+    const shared = weigh(asked) + near.length / 2
+    const fits = [
+      quoted.includes(speaker),
+      days.some(range => dateInRange(day, range)),
+      sort?.test(text),
+      kind && statement.kind === kind,
+    ].filter(Boolean).length
+    const score = shared && (shared + weigh(names) / 2) * 2 ** fits * (1 - (0.3 * place) / all.length)
+    return { statement, score }
   })
-  const holders = Map.groupBy(
-    candidates.flatMap(({ shared }) => shared),
-    word => word,
-  )
-  const scored = candidates
-    .map(({ statement, shared }, place) => {
-      const { speaker, text, day, passage } = statement
-      const nearby = matter.filter(word => !shared.includes(word) && around.get(passage)!.includes(word))
-      const rarities = shared.map(word => Math.log(1 + all.length / holders.get(word)!.length))
-      const words = rarities.reduce(
-        (sum, rarity) => sum + rarity,
-        kind === 'commitment' ? 0 : nearby.length / 2,
-      )
-      const fits = [
-        by.includes(speaker),
-        days.some(range => dateInRange(day, range)),
-        sort?.test(text),
-        kind && statement.kind === kind,
-      ].filter(Boolean).length
-      return { statement, score: words * 2 ** fits * (1 - (0.3 * place) / all.length) }
-    })
-    .filter(({ score }) => score > 0)
-    .sort((a, b) => b.score - a.score)
-  const theirs = scored.filter(({ statement }) => by.includes(statement.speaker))
-  const best = theirs.length > 0 ? theirs : scored
+  const found = scored.filter(({ score }) => score > 0)
+  const theirs = found.filter(({ statement }) => quoted.includes(statement.speaker))
+  const best = (theirs.length > 0 ? theirs : found).sort((a, b) => b.score - a.score)
   return best
     .filter(({ score }) => score >= LEAST_SCORE * best[0]!.score)
     .slice(0, MOST_FITTING)

@@ -60,7 +60,7 @@ test('a prompt is read into statements of one shape, remembered or quoted', () =
   const told = (text: string) => statements.find(statement => statement.text.includes(text))
   expect(told('draw the map')).toMatchObject({ speaker: 'Ada', to: ['Clara Voss'], state: 'late' })
   expect(told('copy the key')).toMatchObject({ state: 'done', day: '2026-12-30', passage: { key: 'S1' } })
-  expect(told('看板')).toMatchObject({ speaker: '佐藤健太', to: ['Ada', 'David Okoye', '佐藤健太'] })
+  expect(told('看板')).toMatchObject({ speaker: '佐藤健太', to: ['Ada', 'David Okoye'] })
   expect(told('rent the tent')).toMatchObject({ speaker: 'Ada', kind: 'decision', isQuote: true })
 })
 
@@ -86,6 +86,9 @@ test.each([
   ['What did I promise Ben?', [MENU]],
   ['What did I promise Lumo?', [MENU, MAP]],
   ['What did I promise yesterday?', [MENU]],
+  ['What are my most important tasks? Thanks!', [MENU, MAP, FLAGS]],
+  ['What did I promise at the fair?', [MENU]],
+  ['What is due on Saturday?', [MENU]],
   ['Which tasks have I finished?', ['Ada will print the form', 'Ada will copy the key']],
   ['What does Ben owe me?', ['Ben Ito will call the printer']],
   ['Who promised to call the printer?', ['Ben Ito will call the printer']],
@@ -95,6 +98,7 @@ test.each([
   ['What did we decide last week?', ['Ada: "So we decided to buy thick paper."']],
   ['What did we decide with Ben?', ['Ada: "we decided to rent the tent in May."']],
   ['What is the price of the tent?', ['Ben Ito: "The tent for the fair costs 900 euros."']],
+  ['How high are the costs?', ['Ben Ito: "The tent for the fair costs 900 euros."']],
   ['What did David say about the tent?', ['David Okoye: "The harbour wants a tent for its own market."']],
   [
     'What happened this week?',

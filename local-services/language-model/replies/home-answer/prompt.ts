@@ -12,6 +12,8 @@ export interface Prompt {
   /** Everybody else. */
   others: Contact[]
   statements: Statement[]
+  /** The search is sure that the passages answer the question. */
+  isSure: boolean
 }
 
 export interface Contact {
@@ -31,6 +33,8 @@ export interface Statement {
   day: string
   kind: string
   state: 'open' | 'late' | 'done'
+  /** When it is due. */
+  due: string
   isQuote: boolean
   passage: Passage | undefined
 }
@@ -70,6 +74,7 @@ export function readPrompt(prompt: string): Prompt {
       ...contactsIn('OTHER CONTACTS'),
       ...[...others].map(name => ({ names: [name], staff: [], lastMet: '' })),
     ],
+    isSure: !/^Status: (?!matches found)/m.test(prompt),
     statements: [
       ...items.filter(({ isOver }) => !isOver),
       // nobody answers a question with one, or with what the user has corrected
@@ -112,14 +117,18 @@ function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => s
   )
   return Array.from(items, ([, owner = '', text = '', day = '', kind = '', traits = '', key]) => {
     const passage = passages.find(each => each.key === key)
+    const listeners = (passage?.speakers ?? []).filter(name => name !== nameOf(owner))
+    // "send Clara the invoice" isn't for the others
+    const addressed = listeners.filter(name => text.includes(name.split(' ')[0]!))
     const [, to] = /, to (?!be replaced)([^,]+)/.exec(traits) ?? []
     return {
       text,
       speaker: nameOf(owner),
-      to: to ? [nameOf(to)] : (passage?.speakers ?? []),
+      to: to ? [nameOf(to)] : addressed.length > 0 ? addressed : listeners,
       day: day || passage?.day || '',
       kind,
       state: stateIn(traits),
+      due: /, due ([\d-]+)/.exec(traits)?.[1] ?? '',
       isQuote: false,
       passage,
       isOver: /, (?:wrong according to the user|superseded|cancelled)\b/.test(traits),
@@ -140,6 +149,7 @@ function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement
     day: passage.day,
     kind: isDecision(text) ? 'decision' : promised(text).length > 0 ? 'commitment' : '',
     state: 'open',
+    due: '',
     isQuote: true,
     passage,
   }))
