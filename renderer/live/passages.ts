@@ -28,13 +28,8 @@ export function updatePassages(
   isNamed: (line: Utterance) => boolean = () => false,
 ): Passage[] {
   const passages: Passage[] = []
-  const begun = new Set(
-    before.flatMap(({ paragraphs }) => paragraphs.flatMap(({ key, continues }) => (continues ? [] : key))),
-  )
-  // the built-in recogniser tells late who speaks: the field for a name must not go when its line joins another
-  const isApart = (line: Utterance) => line.isStandIn && (begun.has(line.id) || isNamed(line))
   const spoken = groupTranscriptParagraphs(utterances.filter(line => line.text.trim()))
-  for (const lines of spoken.flatMap(lines => cutBefore(lines, isApart))) {
+  for (const lines of spoken.flatMap(lines => cutBefore(lines, isNamed))) {
     for (const paragraph of aroundEditedLine(lines, editedId)) {
       // by time and not by number: a line that comes late moves none of the others
       const key = Math.floor((paragraph.lines[0]?.start ?? 0) / PASSAGE_SECONDS)
@@ -46,7 +41,7 @@ export function updatePassages(
   return passages.map(passage => keepSame(earlier.get(passage.key), passage))
 }
 
-function cutBefore(lines: Utterance[], isFirst: (line: Utterance) => unknown): Utterance[][] {
+function cutBefore(lines: Utterance[], isFirst: (line: Utterance) => boolean): Utterance[][] {
   const parts: Utterance[][] = []
   for (const line of lines) {
     if (parts.length === 0 || isFirst(line)) parts.push([])

@@ -30,7 +30,7 @@ type Step = 'name' | 'checking' | { name: string; resolution: SpeakerResolution 
 export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: SpeakerPopoverProps) {
   const t = useTranslate()
   const speaker = useMeetingStore(store => store.speakers.find(({ id }) => id === speakerId))
-  const [opened] = useState(shown)
+  const [opened, setOpened] = useState(shown)
   const { people, commit, commitLinked, commitNew } = useSpeakerRenamer()
   const [step, setStep] = useState<Step>('name')
   const popover = useRef<HTMLDivElement>(null)
@@ -53,8 +53,11 @@ export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: Speaker
   // who speaks may turn out while the name is typed, or later: it is for whoever spoke when the field opened
   const at = opened.assumedAt
   const { label } = at === undefined ? shown : opened
-  const give = (label: string, give: (speakerId: number) => void) =>
-    at === undefined ? give(speakerId) : useMeetingStore.getState().giveName({ at, label, give })
+  const give = (name: string, give: (speakerId: number) => void) => {
+    if (at === undefined || isCorrection(label, name)) return give(speakerId)
+    useMeetingStore.getState().giveName({ at, label: name, give })
+    setOpened({ ...opened, label: name })
+  }
   const hints = (speaker.voiceHint ?? []).filter(name => name.trim())
   const hint = isPlaceholderSpeakerLabel(label) && hints[0]
   const save = async (typed: string) => {
@@ -133,6 +136,18 @@ export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: Speaker
       )}
     </Popover>
   )
+}
+
+/** "Clara" for "Carla" and "Rita Moore" for "Rita" mean whoever had that name. */
+function isCorrection(former: string, name: string): boolean {
+  if (isPlaceholderSpeakerLabel(former)) return false
+  const left = [...name.toLowerCase()]
+  const missing = [...former.toLowerCase()].filter(letter => {
+    const at = left.indexOf(letter)
+    if (at >= 0) left.splice(at, 1)
+    return at < 0
+  })
+  return missing.length + left.length <= 1 || name.startsWith(`${former} `)
 }
 
 async function whoIs(name: string, speakerId: number): Promise<SpeakerResolution | null> {

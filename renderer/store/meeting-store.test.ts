@@ -69,6 +69,20 @@ test('a name follows its speaker when the recogniser moves all lines elsewhere',
   expect(roster()).toEqual(['4 Anna'])
 })
 
+test('a name waits for the line that tells who speaks, unless they got a newer one', () => {
+  const give = (label: string) => (id: number) =>
+    store().setSpeakers(store().speakers.map(each => (each.id === id ? { ...each, label } : each)))
+  store().addUtterance(line('a', 1, 'one', 0))
+  store().giveName({ at: 2.5, label: 'Rita', give: give('Rita') })
+  expect(roster()).toEqual(['0 Speaker 1', '1 Speaker 2'])
+  store().addUtterance(line('b', 1, 'two', 2))
+  expect(roster()).toEqual(['0 Speaker 1', '1 Rita'])
+  store().giveName({ at: 4.5, label: 'Emil', give: give('Emil') })
+  give('Rita Moore')(1)
+  store().addUtterance(line('c', 1, 'three', 4))
+  expect(roster()).toEqual(['0 Speaker 1', '1 Rita Moore'])
+})
+
 test('moving a speaker leaves the lines that the user assigned', () => {
   store().addUtterance(line('a', 1, 'one', 0))
   store().addUtterance(line('b', 0, 'two', 2))

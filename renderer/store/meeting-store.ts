@@ -62,6 +62,8 @@ interface GivenName {
   at: number
   label: string
   give: (speakerId: number) => void
+  /** As they were called then. */
+  speakers: readonly MeetingSpeaker[]
 }
 
 /** Everything about the meeting being recorded; it starts anew with each one. */
@@ -189,6 +191,8 @@ export const useMeetingStore = create(
         currentView: 'review',
         ...returnViewsAfter(get(), 'review', fromView),
       })
+    /** By speaker: the name that they got like this. */
+    const given = new Map<number, string | undefined>()
     const giveNames = () => {
       for (const name of get().givenNames) {
         const said = get().utterances.find(
@@ -196,7 +200,13 @@ export const useMeetingStore = create(
         )
         if (!said) continue
         set(({ givenNames }) => ({ givenNames: givenNames.filter(other => other !== name) }))
-        name.give(said.speaker_id)
+        const id = said.speaker_id
+        const labelIn = (speakers: readonly MeetingSpeaker[]) => speakers.find(each => each.id === id)?.label
+        const [before, now] = [name.speakers, get().speakers].map(labelIn)
+        // who was called otherwise since keeps that
+        if (before !== undefined && now !== before && now !== given.get(id)) continue
+        name.give(id)
+        given.set(id, labelIn(get().speakers))
       }
     }
     return {
@@ -217,8 +227,8 @@ export const useMeetingStore = create(
         set(state => addUtterance(state, line, speakerTakeoverTally))
         giveNames()
       },
-      giveName: (name: GivenName) => {
-        set(({ givenNames }) => ({ givenNames: [...givenNames, name] }))
+      giveName: (name: Omit<GivenName, 'speakers'>) => {
+        set(({ givenNames, speakers }) => ({ givenNames: [...givenNames, { ...name, speakers }] }))
         giveNames()
       },
       updateInterimUtterance: (line: Utterance) => set(state => updateInterimUtterance(state, line)),
