@@ -12,6 +12,7 @@ const MOST_FITTING = 5
 const MOST_MEETINGS = 12
 /** Of the best one's score. */
 const LEAST_SCORE = 0.6
+const I_WILL = /\bI(?:['’]ll| will)\b/
 
 /** Lists or quotes what fits, with the keys. What the user states about somebody is recorded. */
 export const homeAnswer: ReplyForm = {
@@ -50,10 +51,13 @@ export function fitting(question: Question, { statements, isSure }: Prompt): Sta
   const isOfTime = days.length > 0 || isLastMeeting
   const isAboutSomebody = names.length > 0 && !isOfTime && !kind && !asksWhatWasSaid
   if (matter.length + sortWords.length > 0 || isAboutSomebody) {
-    const found = closest(question, statements)
+    const decided = kind === 'decision' ? closest(question, statements.filter(isDecision)) : []
+    const found = decided.length > 0 ? decided : closest(question, statements)
     // that nobody said "takeaways" doesn't matter if the search found the meetings of that time
     if (found.length > 0 || !(isAboutSomebody || (isSure && isOfTime))) return found
   }
+  // "Thank you!"
+  if (!kind && !isSure && !isOfTime && names.length === 0) return []
   const asked = ofPeopleAndDays(question, statements)
   return kind === 'decision' ? distinct(asked.filter(isDecision)) : ofEachMeeting(asked, isOfTime)
 }
@@ -76,7 +80,10 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
   const found = question.matter.length > 0 ? wanted.map(some => closest(question, some)) : wanted
-  return found.find(some => some.length > 0) ?? []
+  // not every promise is remembered
+  const quotes =
+    question.matter.length > 0 ? statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text)) : []
+  return found.find(some => some.length > 0) ?? closest(question, ofPeopleAndDays(question, quotes))
 }
 
 function ofPeopleAndDays(
@@ -122,7 +129,7 @@ function closest(question: Question, statements: Statement[]): Statement[] {
 
 /** Those that share most of these words, best first. A word counts less the more of them hold it. */
 function sharing(asked: string[], question: Question, statements: Statement[]): Statement[] {
-  const { names, days, kind, sort } = question
+  const { sortWords, names, days, kind, sort } = question
   const quoted = question.asksWhatWasSaid ? question.by : []
   const all = distinct(statements)
   const words = all.map(({ speaker, text }) => new Set(wordsIn(`${speaker} ${text}`)))
@@ -134,7 +141,7 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
     ]),
   )
   const rarity = new Map(
-    [...asked, ...names].map(word => [
+    [...asked, ...sortWords, ...names].map(word => [
       word,
       Math.log(1 + all.length / words.filter(said => said.has(word)).length),
     ]),
@@ -151,7 +158,8 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
       sort?.test(text),
       kind && statement.kind === kind,
     ].filter(Boolean).length
-    const score = shared && (shared + weigh(names) / 2) * 2 ** fits * (1 - (0.3 * place) / all.length)
+    const score =
+      shared && (shared + weigh([...sortWords, ...names]) / 3) * 2 ** fits * (1 - (0.3 * place) / all.length)
     return { statement, score }
   })
   const found = scored.filter(({ score }) => score > 0)
@@ -163,9 +171,11 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
     .map(({ statement }) => statement)
 }
 
-/** The memory and a passage may tell the same. */
+/** What the memory and a passage tell alike is quoted. */
 const distinct = (statements: Statement[]) =>
-  [...Map.groupBy(statements, ({ text }) => withoutEnd(text)).values()].map(([first]) => first!)
+  [...Map.groupBy(statements, ({ text }) => withoutEnd(text)).values()].map(
+    same => same.find(({ isQuote }) => isQuote) ?? same[0]!,
+  )
 
 function lineOf({ text, speaker, isQuote, passage }: Statement): string {
   const said = isQuote ? `${speaker}: "${text}"` : text.startsWith(speaker) ? text : `${speaker}: ${text}`

@@ -1,4 +1,6 @@
 /** The first of three steps to an answer: what the prompt holds, in one shape. */
+import { CJK } from '../../../../common/scripts.ts'
+import { telltaleWords } from '../../embeddings.ts'
 import { isDecision, promised } from '../../promises.ts'
 import { isQuestion, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../../spoken-lines.ts'
 
@@ -56,24 +58,29 @@ export function readPrompt(prompt: string): Prompt {
     /^(?:You|あなた|The user)$/.test(name) ? user : name.replace(/ \(the user\)$/, '')
 
   const passages = passagesIn(prompt, nameOf)
-  const items = itemsIn(section(prompt, 'MEMORY ITEMS'), passages, nameOf)
-  const outdated = new Set(items.filter(({ isOver }) => isOver).map(({ text }) => text))
-  const quotes = passages.flatMap(passage => quotesIn(passage, nameOf))
 
   const contactsIn = (title: string) => (section(prompt, title).match(/^- .+$/gm) ?? []).map(contactOf)
   const named = contactsIn('PEOPLE NAMED')
-  const listed = /^KNOWN NAMES: (.*)/m.exec(prompt)?.[1]?.split(', ') ?? []
-  const others = new Set([...listed, ...passages.flatMap(({ speakers }) => speakers)])
-  for (const name of [user, ...named.map(({ names }) => names[0]!)]) others.delete(name)
+  const unlisted = new Set([
+    ...(/^KNOWN NAMES: (.*)/m.exec(prompt)?.[1]?.split(', ') ?? []),
+    ...passages.flatMap(({ speakers }) => speakers),
+  ])
+  for (const name of [user, ...named.map(({ names }) => names[0]!)]) unlisted.delete(name)
+  const others = [
+    ...contactsIn('OTHER CONTACTS'),
+    ...[...unlisted].map(name => ({ names: [name], staff: [], lastMet: '' })),
+  ]
+
+  const known = [...named, ...others].map(({ names }) => names[0]!)
+  const items = itemsIn(section(prompt, 'MEMORY ITEMS'), passages, nameOf, known)
+  const outdated = new Set(items.filter(({ isOver }) => isOver).map(({ text }) => text))
+  const quotes = passages.flatMap(passage => quotesIn(passage, nameOf))
   return {
     today: /TODAY(?: IS|:) \w+, ([\d-]+)/.exec(prompt)?.[1] ?? new Date().toISOString(),
     user,
     profile,
     named,
-    others: [
-      ...contactsIn('OTHER CONTACTS'),
-      ...[...others].map(name => ({ names: [name], staff: [], lastMet: '' })),
-    ],
+    others,
     isSure: !/^Status: (?!matches found)/m.test(prompt),
     statements: [
       ...items.filter(({ isOver }) => !isOver),
@@ -91,7 +98,7 @@ function contactOf(line: string): Contact {
   const [, name = ''] = /^- (.+?)(?: \([^)]*\))?(?=[:;]|$)/.exec(line) ?? []
   return {
     names: [name, ...(/ also called ([^;]+)/.exec(line)?.[1]?.split(', ') ?? [])],
-    staff: Array.from(line.matchAll(/; ([^;(]+) \(works at /g), ([, name = '']) => name),
+    staff: Array.from(line.matchAll(/[:;] ([^:;(]+) \(works at /g), ([, name = '']) => name),
     lastMet: /; last met ([\d-]+)/.exec(line)?.[1] ?? '',
   }
 }
@@ -111,29 +118,37 @@ function passagesIn(prompt: string, nameOf: (name: string) => string): Passage[]
 }
 
 /** "[I1] Ben Ito: Ben Ito will call (2026-12-28) [commitment, fact, inferred, open, to Ada] said in [S1]" */
-function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => string) {
+function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => string, known: string[]) {
   const items = block.matchAll(
     /^\[I\d+\] ([^:]+): (.+?)(?: \(([\d-]+)\))? \[(\w+)([^\]]*)\](?: said in \[(S\d+))?/gm,
   )
   return Array.from(items, ([, owner = '', text = '', day = '', kind = '', traits = '', key]) => {
     const passage = passages.find(each => each.key === key)
-    const listeners = (passage?.speakers ?? []).filter(name => name !== nameOf(owner))
-    // "send Clara the invoice" isn't for the others
-    const addressed = listeners.filter(name => text.includes(name.split(' ')[0]!))
+    const speaker = nameOf(owner)
+    const listeners = (passage?.speakers ?? []).filter(name => name !== speaker)
     const [, to] = /, to (?!be replaced)([^,]+)/.exec(traits) ?? []
+    // "send Clara the invoice" isn't for whoever heard it
+    const addressed = known.filter(name => name !== speaker && names(text, name))
     return {
       text,
-      speaker: nameOf(owner),
-      to: to ? [nameOf(to)] : addressed.length > 0 ? addressed : listeners,
+      speaker,
+      to: addressed.length > 0 ? addressed : to ? [nameOf(to)] : listeners,
       day: day || passage?.day || '',
       kind,
       state: stateIn(traits),
-      due: /, due ([\d-]+)/.exec(traits)?.[1] ?? '',
+      due: /, due ([\d-]+)/.exec(traits)?.[1] ?? (/\btoday\b/i.test(text) ? day : ''),
       isQuote: false,
       passage,
       isOver: /, (?:wrong according to the user|superseded|cancelled)\b/.test(traits),
     }
   })
+}
+
+/** By the first name, unless that is a word like "The". */
+function names(text: string, name: string): boolean {
+  if (CJK.test(name)) return text.includes(name.slice(0, 2))
+  const first = name.split(' ')[0]!
+  return telltaleWords(first).length > 0 && (text.match(/[\p{L}\p{N}]+/gu) ?? []).some(word => word === first)
 }
 
 function stateIn(traits: string): Statement['state'] {

@@ -38,25 +38,25 @@ const PROMISES =
   due(?! to\\b), (?:have|need|got|supposed) to do(?! with), should I do, have I (?:finished|completed), 約束, タスク, 宿題, やること`)
 /** Not "tasks", which are to be done. */
 const PROMISED = anyOf('promised?, 約束し')
-const DECISIONS = anyOf('decided?, decisions?, agreed?, 決め, 決ま, 決定')
+const DECISIONS = anyOf('decided?, decisions?, agreed?, 決め, 決ま, 決定事項, 決定')
 
 const LATE = anyOf('overdue, late, 期限切れ, 期限を過ぎ, 遅れ')
-const DONE = anyOf(
-  'finished, completed, done, kept, did I keep, delivered, 完了した, 終わった, 終えた, 守った',
-)
+const DONE = anyOf('finished, completed, done, kept, keep, delivered, 完了した, 終わった, 終えた, 守った')
 /** "Which tasks should have been finished?" and "Have I finished all?" ask for the others. */
-const NOT_DONE = anyOf('should, not, left, still, nobody, never, open, unfinished, ^have, ^has, 未完了')
+const NOT_DONE = anyOf(
+  'should, have to, not, left, still, nobody, never, open, unfinished, ^have, ^has, 未完了',
+)
 
 /** These ask when a promise was made, unless the others ask when it is to be kept. */
 const MADE = anyOf('did, promised, made, from, 約束し, 約束は')
 const DUE = anyOf('to do, due, by, until, まで')
-const ANYBODY = anyOf('clients?, customers?, people')
+const ANYBODY = anyOf('clients?, customers?, people, new')
 const DUE_DAY = anyOf('today, tomorrow, (?:mon|tues|wednes|thurs|fri|satur|sun)day')
 
-const AMOUNT = anyOf(
-  'how much, how many, expensive, costs?, prices?, pay, budget, fees?, いくら, 価格, 料金, 費用, 金額, 予算',
-)
-const HAS_AMOUNT = /\d{3}|[$€£¥]|\b(?:hundred|thousand|million|dollars|euros|pounds|percent)\b|[\d万]円/i
+const COST = anyOf('how much, how many, expensive, costs?, prices?, pay, いくら, 価格, 料金, 費用, 金額')
+const AMOUNT = new RegExp(`${COST.source}|${anyOf('budget, fees?, 予算').source}`, 'i')
+const HAS_AMOUNT =
+  /\d{3}|[$€£¥]|\b(?:two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|(?:twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|million|dollars|euros|pounds|percent)\b|[\d万]円/i
 const TIME = anyOf('when, what time, which day, date, deadline, いつ, 何時, 何日')
 const HAS_TIME =
   /\d(?:st|nd|rd|th|:\d\d| ?[ap]m)\b|\b(?:\w+day|tomorrow|tonight|noon|week|month|january|february|march|april|may|june|july|august|september|october|november|december)\b|[日月年時]/i
@@ -69,7 +69,7 @@ const SAID =
 
 const GENERAL =
   anyOf(`task, working, meet, met, see, saw, speak, spoke, open, show, remind, brief, made?, make, ^list, list of,
-  happen(?:s|ed)?, across, so far, catch, miss(?:ed)?, anybody, anyone, everything, important, urgent, main, key, latest,
+  happen(?:s|ed)?, across, so far, catch, miss(?:ed)?, anybody, anyone, everything, anything new, is new, important, urgent, main, key, latest,
   summary, overview, recap, news, updates?, highlights?, takeaways?, outcomes?, results?, topics?, points?,
   会議, 打ち合わせ, 教え, 一覧, 話題, 出来事, 内容, 要約, 要点, 概要, 重要, 大事, 最後, 前回, 最近, 何, 誰`)
 
@@ -106,7 +106,7 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
   }
   const general = [PROMISES, DECISIONS, LATE, DONE, NOT_DONE, SAID, GENERAL]
   if (kind === 'commitment') general.push(DUE_DAY, ANYBODY)
-  const matter = wordsWithout(...general, AMOUNT, TIME)
+  const matter = wordsWithout(...general, COST, TIME)
   const sortWords = wordsWithout(...general).filter(word => !matter.includes(word))
   const isGeneral = kind || phrase || time.lastTime || names.length > 0
   return {
