@@ -79,11 +79,16 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     late: [asked.filter(({ state }) => state === 'late')],
     done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
-  const found = question.matter.length > 0 ? wanted.map(some => closest(question, some)) : wanted
+  if (question.matter.length === 0) return wanted.find(some => some.length > 0) ?? []
   // not every promise is remembered
-  const quotes =
-    question.matter.length > 0 ? statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text)) : []
-  return found.find(some => some.length > 0) ?? closest(question, ofPeopleAndDays(question, quotes))
+  if (question.state === 'any' || question.state === 'open')
+    wanted.push(
+      ofPeopleAndDays(
+        question,
+        statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text)),
+      ),
+    )
+  return wanted.map(some => closest(question, some)).find(some => some.length > 0) ?? []
 }
 
 function ofPeopleAndDays(
