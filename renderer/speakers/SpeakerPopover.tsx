@@ -141,13 +141,16 @@ export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: Speaker
 /** "Clara" for "Carla" and "Rita Moore" for "Rita" mean whoever had that name. */
 function isCorrection(former: string, name: string): boolean {
   if (isPlaceholderSpeakerLabel(former)) return false
+  if (name.startsWith(`${former} `)) return true
+  // Paula isn't Paul, nor Hanna Anna
+  if (name[0] !== former[0] || name.at(-1) !== former.at(-1)) return false
   const left = [...name.toLowerCase()]
   const missing = [...former.toLowerCase()].filter(letter => {
     const at = left.indexOf(letter)
     if (at >= 0) left.splice(at, 1)
     return at < 0
   })
-  return missing.length + left.length <= 1 || name.startsWith(`${former} `)
+  return missing.length + left.length <= 1
 }
 
 async function whoIs(name: string, speakerId: number): Promise<SpeakerResolution | null> {

@@ -80,15 +80,12 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
   if (question.matter.length === 0) return wanted.find(some => some.length > 0) ?? []
+  const found = wanted.map(some => closest(question, some)).find(some => some.length > 0)
   // not every promise is remembered
-  if (question.state === 'any' || question.state === 'open')
-    wanted.push(
-      ofPeopleAndDays(
-        question,
-        statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text)),
-      ),
-    )
-  return wanted.map(some => closest(question, some)).find(some => some.length > 0) ?? []
+  const isKnown =
+    closest(question, asked).length > 0 || question.state === 'late' || question.state === 'done'
+  const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))
+  return found ?? (isKnown ? [] : closest(question, ofPeopleAndDays(question, quotes)))
 }
 
 function ofPeopleAndDays(
@@ -125,7 +122,7 @@ function ofEachMeeting(statements: Statement[], isOfTime: boolean): Statement[] 
     .slice(0, isOfTime ? MOST_MEETINGS : MOST_FITTING)
 }
 
-/** What shares words with the question: a name alone tells too little, unless nothing else is asked for. */
+/** What shares words with the question: "price" or a name alone tells too little, unless nothing else fits. */
 function closest(question: Question, statements: Statement[]): Statement[] {
   const { matter, sortWords, names } = question
   const words = matter.length + sortWords.length > 0 ? [matter, sortWords] : [names]
@@ -164,7 +161,7 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
       kind && statement.kind === kind,
     ].filter(Boolean).length
     const score =
-      shared && (shared + weigh([...sortWords, ...names]) / 3) * 2 ** fits * (1 - (0.3 * place) / all.length)
+      shared && (shared + weigh(sortWords) + weigh(names) / 3) * 2 ** fits * (1 - (0.3 * place) / all.length)
     return { statement, score }
   })
   const found = scored.filter(({ score }) => score > 0)

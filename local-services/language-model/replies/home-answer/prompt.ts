@@ -1,6 +1,6 @@
 /** The first of three steps to an answer: what the prompt holds, in one shape. */
 import { CJK } from '../../../../common/scripts.ts'
-import { telltaleWords } from '../../embeddings.ts'
+import { escapeRegExp } from '../../../../common/values.ts'
 import { isDecision, promised } from '../../promises.ts'
 import { isQuestion, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../../spoken-lines.ts'
 
@@ -125,14 +125,16 @@ function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => s
   return Array.from(items, ([, owner = '', text = '', day = '', kind = '', traits = '', key]) => {
     const passage = passages.find(each => each.key === key)
     const speaker = nameOf(owner)
-    const listeners = (passage?.speakers ?? []).filter(name => name !== speaker)
     const [, to] = /, to (?!be replaced)([^,]+)/.exec(traits) ?? []
-    // "send Clara the invoice" isn't for whoever heard it
-    const addressed = known.filter(name => name !== speaker && names(text, name))
+    const present = (passage?.speakers ?? []).filter(name => name !== speaker)
+    const called = namesIn(text, known, present).filter(name => name !== speaker)
+    const meant = called.filter(name => present.includes(name))
+    const heard = to ? [nameOf(to)] : meant.length > 0 ? meant : present
     return {
       text,
       speaker,
-      to: addressed.length > 0 ? addressed : to ? [nameOf(to)] : listeners,
+      // whoever heard it, and those whom it is for: "send Clara the invoice"
+      to: [...heard, ...called.filter(name => !present.includes(name))],
       day: day || passage?.day || '',
       kind,
       state: stateIn(traits),
@@ -144,11 +146,18 @@ function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => s
   })
 }
 
-/** By the first name, unless that is a word like "The". */
-function names(text: string, name: string): boolean {
-  if (CJK.test(name)) return text.includes(name.slice(0, 2))
-  const first = name.split(' ')[0]!
-  return telltaleWords(first).length > 0 && (text.match(/[\p{L}\p{N}]+/gu) ?? []).some(word => word === first)
+/** Whom a text calls by the whole name, or by the first one if only one of them has it or was `present`. */
+function namesIn(text: string, known: string[], present: string[]): string[] {
+  const whole = known.filter(name => text.includes(name))
+  const rest = whole.reduce((left, name) => left.replaceAll(name, ' '), text)
+  const short = (name: string) => (CJK.test(name) ? name.slice(0, 2) : name.split(' ')[0]!)
+  const called = known.filter(name => {
+    const first = escapeRegExp(short(name))
+    const isCalled = CJK.test(name) ? `${first}(?:さん|様|氏)` : `(?<![\\p{L}'’-])${first}(?![\\p{L}-])`
+    return new RegExp(isCalled, 'u').test(rest)
+  })
+  const isOnly = (name: string) => called.filter(other => short(other) === short(name)).length === 1
+  return [...whole, ...called.filter(name => isOnly(name) || present.includes(name))]
 }
 
 function stateIn(traits: string): Statement['state'] {

@@ -53,8 +53,9 @@ const DUE = anyOf('to do, due, by, until, まで')
 const ANYBODY = anyOf('clients?, customers?, people, new')
 const DUE_DAY = anyOf('today, tomorrow, (?:mon|tues|wednes|thurs|fri|satur|sun)day')
 
-const COST = anyOf('how much, how many, expensive, costs?, prices?, pay, いくら, 価格, 料金, 費用, 金額')
-const AMOUNT = new RegExp(`${COST.source}|${anyOf('budget, fees?, 予算').source}`, 'i')
+const AMOUNT =
+  anyOf(`how much, how many, how (?:high|big|large), expensive, costs?, prices?, pay, budget, fees?,
+  いくら, 価格, 料金, 費用, 金額, 予算`)
 const HAS_AMOUNT =
   /\d{3}|[$€£¥]|\b(?:two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|(?:twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|million|dollars|euros|pounds|percent)\b|[\d万]円/i
 const TIME = anyOf('when, what time, which day, date, deadline, いつ, 何時, 何日')
@@ -74,9 +75,9 @@ const GENERAL =
   会議, 打ち合わせ, 教え, 一覧, 話題, 出来事, 内容, 要約, 要点, 概要, 重要, 大事, 最後, 前回, 最近, 何, 誰`)
 
 /** What stands before a name, or in Japanese after it. */
-const ABOUT = /\babout $|^さん?について/i
-const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) $|^(?:さん|様|氏)?[にへ]/i
-const WITH = /\b(?:with|for|between) $|^(?:さん|様|氏)?と/i
+const ABOUT = /\babout (?:the )?$|^さん?について/i
+const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^(?:さん|様|氏)?[にへ]/i
+const WITH = /\b(?:with|for|between) (?:the )?$|^(?:さん|様|氏)?と/i
 
 export function readQuestion(asked: string, prompt: Prompt): Question {
   // "I've finished the plan. What do I have to do? Thanks!"
@@ -106,7 +107,7 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
   }
   const general = [PROMISES, DECISIONS, LATE, DONE, NOT_DONE, SAID, GENERAL]
   if (kind === 'commitment') general.push(DUE_DAY, ANYBODY)
-  const matter = wordsWithout(...general, COST, TIME)
+  const matter = wordsWithout(...general, AMOUNT, TIME)
   const sortWords = wordsWithout(...general).filter(word => !matter.includes(word))
   const isGeneral = kind || phrase || time.lastTime || names.length > 0
   return {
