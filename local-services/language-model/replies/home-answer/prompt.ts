@@ -71,7 +71,7 @@ export function readPrompt(prompt: string): Prompt {
     ...[...unlisted].map(name => ({ names: [name], staff: [], lastMet: '' })),
   ]
 
-  const known = [...named, ...others].map(({ names }) => names[0]!)
+  const known = [...new Set([...named, ...others].flatMap(({ names, staff }) => [names[0]!, ...staff]))]
   const items = itemsIn(section(prompt, 'MEMORY ITEMS'), passages, nameOf, known)
   const outdated = new Set(items.filter(({ isOver }) => isOver).map(({ text }) => text))
   const quotes = passages.flatMap(passage => quotesIn(passage, nameOf))
