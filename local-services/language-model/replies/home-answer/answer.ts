@@ -52,7 +52,11 @@ export function fitting(question: Question, { statements, isSure }: Prompt): Sta
   const isAboutSomebody = names.length > 0 && !isOfTime && !kind && !asksWhatWasSaid
   if (matter.length + sortWords.length > 0 || isAboutSomebody) {
     const decided = kind === 'decision' ? closest(question, statements.filter(isDecision)) : []
-    const found = decided.length > 0 ? decided : closest(question, statements)
+    // "Who will call Ben?"
+    const others = statements.filter(({ speaker }) => !question.with.includes(speaker))
+    const theirs =
+      isAboutSomebody && question.asksWho ? [closest(question, others), sharing(names, question, others)] : []
+    const found = [decided, ...theirs, closest(question, statements)].find(some => some.length > 0) ?? []
     // that nobody said "takeaways" doesn't matter if the search found the meetings of that time
     if (found.length > 0 || !(isAboutSomebody || (isSure && isOfTime))) return found
   }
@@ -80,12 +84,15 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
   if (question.matter.length === 0) return wanted.find(some => some.length > 0) ?? []
-  const found = wanted.map(some => closest(question, some)).find(some => some.length > 0)
   // not every promise is remembered
-  const isKnown =
-    closest(question, asked).length > 0 || question.state === 'late' || question.state === 'done'
-  const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))
-  return found ?? (isKnown ? [] : closest(question, ofPeopleAndDays(question, quotes)))
+  const isKnown = (quote: Statement) =>
+    remembered.some(({ speaker, text }) => {
+      const words = wordsIn(text)
+      return speaker === quote.speaker && wordsIn(quote.text).every(word => words.includes(word))
+    })
+  const quotes = statements.filter(each => each.isQuote && I_WILL.test(each.text) && !isKnown(each))
+  const others = ['late', 'done'].includes(question.state) ? [] : ofPeopleAndDays(question, quotes)
+  return wanted.map(some => closest(question, [...some, ...others])).find(some => some.length > 0) ?? []
 }
 
 function ofPeopleAndDays(
@@ -131,7 +138,7 @@ function closest(question: Question, statements: Statement[]): Statement[] {
 
 /** Those that share most of these words, best first. A word counts less the more of them hold it. */
 function sharing(asked: string[], question: Question, statements: Statement[]): Statement[] {
-  const { sortWords, names, days, kind, sort } = question
+  const { sortWords, names, days, kind, sort, with: either } = question
   const quoted = question.asksWhatWasSaid ? question.by : []
   const all = distinct(statements)
   const words = all.map(({ speaker, text }) => new Set(wordsIn(`${speaker} ${text}`)))
@@ -158,10 +165,14 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
       quoted.includes(speaker),
       days.some(range => dateInRange(day, range)),
       sort?.test(text),
+      asked === sortWords && either.includes(speaker),
       kind && statement.kind === kind,
     ].filter(Boolean).length
     const score =
-      shared && (shared + weigh(sortWords) + weigh(names) / 3) * 2 ** fits * (1 - (0.3 * place) / all.length)
+      shared &&
+      (shared + (asked === sortWords ? 0 : weigh(sortWords)) + weigh(names) / 3) *
+        2 ** fits *
+        (1 - (0.3 * place) / all.length)
     return { statement, score }
   })
   const found = scored.filter(({ score }) => score > 0)

@@ -19,6 +19,7 @@ export interface Question {
   by: string[]
   to: string[]
   with: string[]
+  asksWho: boolean
   asksWhatWasSaid: boolean
   /** When it was said: as most people mean it, then as some do. None: at any time. */
   days: TimeRange[]
@@ -35,7 +36,7 @@ export interface Question {
 
 const PROMISES =
   anyOf(`promises?, promised, commitments?, owes?, owed, tasks, to-?dos?(?: lists?)?, task lists?, action items?, follow-?ups?, next steps?, overdue,
-  due(?! to\\b), (?:have|need|got|supposed) to do(?! with), should I do, have I (?:finished|completed), 約束, タスク, 宿題, やること`)
+  due(?! to\\b), (?:have|need|got|supposed) to do(?! with), (?:should|must) I do, have I (?:finished|completed), 約束, タスク, 宿題, やること`)
 /** Not "tasks", which are to be done. */
 const PROMISED = anyOf('promised?, 約束し')
 const DECISIONS = anyOf('decided?, decisions?, agreed?, 決め, 決ま, 決定事項, 決定')
@@ -67,6 +68,9 @@ const ABOUT_USER =
 const SAID =
   anyOf(`says?, said, tells?, told, mention(?:ed)?, think, thought, want(?:s|ed)?, expect(?:s|ed)?, explain(?:ed)?, suggest(?:ed)?,
   propose[sd]?, 言[いっ], 話し, 思っ`)
+
+/** "Who is Ben?" and "Who works with Ben?" are about himself. */
+const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`task, working, meet, met, see, saw, speak, spoke, open, show, remind, brief, made?, make, ^list, list of,
@@ -115,6 +119,7 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
     state: stateIn(text),
     due: /\bdue\b/i.test(text) ? comingDay(DUE_DAY.exec(text)?.[0], prompt.today) : '',
     ...people,
+    asksWho: WHO.test(text),
     asksWhatWasSaid: SAID.test(text),
     days: looksAhead || asksWhenDue ? [] : [time.meant, time.range].filter(range => range !== null),
     isLastMeeting: time.lastTime,
