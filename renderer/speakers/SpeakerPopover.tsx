@@ -31,6 +31,7 @@ export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: Speaker
   const t = useTranslate()
   const speaker = useMeetingStore(store => store.speakers.find(({ id }) => id === speakerId))
   const [opened, setOpened] = useState(shown)
+  const [former] = useState(shown.label)
   const { people, commit, commitLinked, commitNew } = useSpeakerRenamer()
   const [step, setStep] = useState<Step>('name')
   const popover = useRef<HTMLDivElement>(null)
@@ -54,7 +55,7 @@ export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: Speaker
   const at = opened.assumedAt
   const { label } = at === undefined ? shown : opened
   const give = (name: string, give: (speakerId: number) => void) => {
-    if (at === undefined || isCorrection(label, name)) return give(speakerId)
+    if (at === undefined || isCorrection(former, name)) return give(speakerId)
     useMeetingStore.getState().giveName({ at, label: name, give })
     setOpened({ ...opened, label: name })
   }
@@ -141,16 +142,13 @@ export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: Speaker
 /** "Clara" for "Carla" and "Rita Moore" for "Rita" mean whoever had that name. */
 function isCorrection(former: string, name: string): boolean {
   if (isPlaceholderSpeakerLabel(former)) return false
-  if (name.startsWith(`${former} `)) return true
-  // Paula isn't Paul, nor Hanna Anna
-  if (name[0] !== former[0] || name.at(-1) !== former.at(-1)) return false
   const left = [...name.toLowerCase()]
   const missing = [...former.toLowerCase()].filter(letter => {
     const at = left.indexOf(letter)
     if (at >= 0) left.splice(at, 1)
     return at < 0
   })
-  return missing.length + left.length <= 1
+  return missing.length + left.length <= 1 || name.toLowerCase().startsWith(former.toLowerCase())
 }
 
 async function whoIs(name: string, speakerId: number): Promise<SpeakerResolution | null> {
