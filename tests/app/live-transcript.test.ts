@@ -89,6 +89,10 @@ test('a speaker gets a name by keyboard; the Enter that ends a Japanese word sav
   await expect.poll(speakers).toEqual(['Me', '田中'])
 })
 
+const person = { score: 1, sharedMeetings: 0, coAttendeeOverlap: 0 }
+const candidates = ['a', 'b'].map(id => ({ ...person, entityId: `person:${id}`, name: `Anna ${id}` }))
+const whichAnna = { success: true, data: { status: 'ambiguous', candidates } } as const
+
 test('who is named while speaking gets the name, though the words stand at somebody else’s until the sentence ends', async () => {
   const { page } = app
   const isStandIn = true
@@ -125,12 +129,22 @@ test('who is named while speaking gets the name, though the words stand at someb
   await page.keyboard.type('ris\n')
   await expect.poll(names).toEqual(['Carla', 'Emil', 'Boris'])
 
-  // who only looks names nobody
   await begins(4, 3)
-  await pressNewest()
+  await withReplies(page, { 'memory:resolveSpeaker': whichAnna }, async () => {
+    await pressNewest()
+    await page.keyboard.type('Anna\n')
+    await pressByHand(page.getByRole('radio', { name: 'Anna b' }))
+  })
+  await page.getByRole('button', { name: 'Link' }).click()
   await ends(4, 4)
+  await expect.poll(names).toEqual(['Carla', 'Emil', 'Boris', 'Anna b'])
+
+  // who only looks names nobody
+  await begins(5, 4)
+  await pressNewest()
+  await ends(5, 5)
   await page.keyboard.press('Enter')
-  await expect.poll(names).toEqual(['Carla', 'Emil', 'Boris', 'Speaker 5'])
+  await expect.poll(names).toEqual(['Carla', 'Emil', 'Boris', 'Anna b', 'Speaker 6'])
 })
 
 test('Escape forgets a name that was typed', async () => {
@@ -345,9 +359,6 @@ test('"Which Anna?" stands still while the next speaker has a name and people ta
   await hears(...Array.from({ length: 20 }, (_, i) => line(i, i % 3)))
   await expect.poll(() => isInSight('Line 19.')).toBe(true)
   await page.waitForTimeout(300)
-  const person = { score: 1, sharedMeetings: 0, coAttendeeOverlap: 0 }
-  const candidates = ['a', 'b'].map(id => ({ ...person, entityId: `person:${id}`, name: `Anna ${id}` }))
-  const whichAnna = { success: true, data: { status: 'ambiguous', candidates } } as const
   await withReplies(page, { 'memory:resolveSpeaker': whichAnna }, async () => {
     await page.getByRole('button', { name: 'Speaker 2', exact: true }).last().click()
     await page.keyboard.type('Anna')
