@@ -54,9 +54,8 @@ export function fitting(question: Question, { statements, isSure }: Prompt): Sta
     const decided = kind === 'decision' ? closest(question, statements.filter(isDecision)) : []
     // "Who will call Ben?"
     const others = statements.filter(({ speaker }) => !question.with.includes(speaker))
-    const theirs =
-      isAboutSomebody && question.asksWho ? [closest(question, others), sharing(names, question, others)] : []
-    const found = [decided, ...theirs, closest(question, statements)].find(some => some.length > 0) ?? []
+    const theirs = isAboutSomebody && question.asksWho && matter.length === 0 ? closest(question, others) : []
+    const found = [decided, theirs, closest(question, statements)].find(some => some.length > 0) ?? []
     // that nobody said "takeaways" doesn't matter if the search found the meetings of that time
     if (found.length > 0 || !(isAboutSomebody || (isSure && isOfTime))) return found
   }
@@ -84,15 +83,12 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
   if (question.matter.length === 0) return wanted.find(some => some.length > 0) ?? []
+  const found = wanted.map(some => closest(question, some)).find(some => some.length > 0)
   // not every promise is remembered
-  const isKnown = (quote: Statement) =>
-    remembered.some(({ speaker, text }) => {
-      const words = wordsIn(text)
-      return speaker === quote.speaker && wordsIn(quote.text).every(word => words.includes(word))
-    })
-  const quotes = statements.filter(each => each.isQuote && I_WILL.test(each.text) && !isKnown(each))
-  const others = ['late', 'done'].includes(question.state) ? [] : ofPeopleAndDays(question, quotes)
-  return wanted.map(some => closest(question, [...some, ...others])).find(some => some.length > 0) ?? []
+  const isKnown =
+    closest(question, asked).length > 0 || question.state === 'late' || question.state === 'done'
+  const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))
+  return found ?? (isKnown ? [] : closest(question, ofPeopleAndDays(question, quotes)))
 }
 
 function ofPeopleAndDays(
@@ -165,7 +161,7 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
       quoted.includes(speaker),
       days.some(range => dateInRange(day, range)),
       sort?.test(text),
-      asked === sortWords && either.includes(speaker),
+      asked === sortWords && (either.includes(speaker) || weigh(names) > 0),
       kind && statement.kind === kind,
     ].filter(Boolean).length
     const score =
