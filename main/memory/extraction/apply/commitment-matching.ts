@@ -14,10 +14,12 @@ import { type OpenCommitment, promisedBy, textOf, withTerms } from '../../rules/
 import { findCompletionEvent } from '../../rules/completion-events.ts'
 import {
   jaccardScore,
+  nameTokenSet,
   promiseTerms,
   SAME_PROMISE,
   sharesStrongTerm,
   withoutNameTokens,
+  withoutSharedNames,
 } from '../../rules/promise-terms.ts'
 import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
@@ -35,6 +37,8 @@ export interface CommitmentCache {
   /** Items that were absorbed since. */
   removed: Set<string>
   deliveries?: Map<string, string>
+  /** The words of everybody's names. */
+  people?: ReadonlySet<string>
   /** Commitments that this reading gave evidence to. */
   repeated: Set<string>
 }
@@ -77,7 +81,7 @@ export function matchOpenCommitment(
     if (row.source_meeting_id === run.meeting?.id) continue
     if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
     const own = withoutNameTokens(said, nameTokens)
-    const score = (mode === 'mention' ? tokenOverlap : jaccardScore)(own, terms)
+    const score = mode === 'mention' ? tokenOverlap(own, terms) : likeness(run, own, terms)
     if (score <= (best?.score ?? 0)) continue
     const isAlike = score >= SAME_PROMISE && sharesStrongTerm(own, terms)
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
@@ -196,7 +200,7 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
       mention.row.id !== commitment.id &&
       sharesStrongTerm(terms, mention.terms) &&
       !(keptAt && mention.row.observed_at >= keptAt) &&
-      isAbout(commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) }) &&
+      isAbout(run, commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) }) &&
       haveSameMarks(promisedBy(commitment), promisedBy(mention.row)),
   )
   const isPromise = ({ row }: LaterMention) => row.kind === 'commitment'
@@ -217,18 +221,29 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
   return ids.length
 }
 
-function isAbout(commitment: ItemRow, promised: string[], { row, terms }: LaterMention): boolean {
+function isAbout(
+  run: ApplyRun,
+  commitment: ItemRow,
+  promised: string[],
+  { row, terms }: LaterMention,
+): boolean {
   const owner = commitment.owner_id ?? commitment.subject_id
   if (row.kind === 'commitment')
     return (
       isOwedBy(row, owner) &&
       !differ(row.counterparty_id, commitment.counterparty_id) &&
-      jaccardScore(terms, promised) >= SAME_PROMISE
+      likeness(run, terms, promised) >= SAME_PROMISE
     )
   if (tokenOverlap(terms, promised) < SAME_PROMISE) return false
   if (!row.owner_id) return owner === SELF_ID || [owner, SELF_ID].includes(row.subject_id)
   const whose = row.due_date ? [owner] : [owner, commitment.counterparty_id]
   return whose.includes(row.owner_id)
+}
+
+/** Of two promises: "Send Anna the Berlin contract" and "… the Munich contract" may name her without being for her. */
+function likeness({ db, commitmentCache: cache }: ApplyRun, a: string[], b: string[]): number {
+  cache.people ??= nameTokenSet(db.column(`SELECT name FROM entity_index WHERE kind = 'person'`))
+  return jaccardScore(withoutSharedNames(a, b, cache.people), withoutSharedNames(b, a, cache.people))
 }
 
 /** Newest first; what is finished comes last. */
