@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { generatedMeeting, word } from '../../../tests/support/generated-meetings.ts'
+import { learnedItem } from '../../../tests/support/memory.ts'
 import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
@@ -43,6 +45,48 @@ test.each([
   ])
   expect(promises()).toHaveLength(2)
   expect(promises()[1]).toMatch(/ open( 2026-12-18)?$/)
+})
+
+test.each([[[0, 1, 2]], [[2, 1, 0]]])(
+  'different things for the same person stay different promises, in the reading order %j',
+  async order => {
+    const { hold, promises } = await follow()
+    await hold('hello', '2026-02-01', ['Anna Berg', 'Hello'])
+    const things = ['Berlin', 'Munich', 'Hamburg'].map(city => `the signed ${city} contract`)
+    for (const i of order)
+      await hold(`m${i}`, i + 1, [
+        'Me',
+        `I will send Anna ${things[i]}`,
+        ...promise('self', `Ada will send Anna ${things[i]}`, { object: things[i] }),
+      ])
+    expect(promises()).toEqual(things.map(thing => `${thing} open`))
+  },
+)
+
+test('of hundreds, the model is shown the promise and the decision that an hour of talk speaks of', async () => {
+  const { ctx, prompts, hold } = await follow()
+  const talk = Array.from({ length: 12 }, (_, i) => generatedMeeting(i, 60).lines.map(([, words]) => words))
+  for (const [i, lines] of talk.entries())
+    await hold(`talk-${i}`, '2026-01-10', ...lines.map(words => ['Anna Berg', words] as const))
+  // of words that any hour of talk has
+  const common = (i: number) => `${word(i % 20)} ${word(20 + (i % 31))} ${word(60 + (i % 37))}`
+  const learn = (statement: string, i: number) => {
+    const observedAt = `2026-02-${String(28 - (i % 28)).padStart(2, '0')}T10:00:00.000Z`
+    learnedItem(ctx, { kind: 'commitment', subjectId: 'person:self', statement, observedAt })
+    learnedItem(ctx, {
+      kind: 'decision',
+      subjectId: 'person:self',
+      statement: `Use ${statement}`,
+      observedAt,
+    })
+  }
+  learn('the maroon quote for Samuel', 27)
+  for (let i = 0; i < 400; i++) learn(`the ${common(i)}`, i)
+  const spoken = generatedMeeting(99, 60).lines.map(([, words]) => ['Ben Ito', words] as const)
+  await hold('now', '2026-03-02', ...spoken, ['Me', 'The maroon quote has gone out to Samuel'])
+  const prompt = prompts.findLast(text => text.includes('has gone out'))!
+  expect(prompt).toMatch(/^C\d+ .*the maroon quote/m)
+  expect(prompt).toMatch(/^K\d+ .*Use the maroon quote/m)
 })
 
 test('marked as done, a promise takes in older ones of its kind, but none that follow', async () => {

@@ -3,8 +3,6 @@ import { distinctValues, isRecord, parseJson } from '../../../common/values.ts'
 import { recordBackfillSpend } from '../context/backfill.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { allowNetwork } from '../context/queue-work.ts'
-import { idList } from '../db/id-list.ts'
-import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow, MeetingRow } from '../db/row-types.ts'
 import type { IndexUtterance } from '../indexing/segments.ts'
 import {
@@ -16,7 +14,7 @@ import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
-import { knownItems } from './known-items.ts'
+import { earlierCommitments, knownItems } from './known-items.ts'
 import { mergeExtractionWindows, withItemsOfWindow } from './reply/merge-windows.ts'
 import { type ExtractedItem, type ExtractionReply, readExtraction } from './reply/parse-reply.ts'
 import { readItemChanges, withItemChanges } from './reply/said-before.ts'
@@ -45,8 +43,9 @@ export async function readMeeting(
   const names = ctx.names()
   const ownerName = ctx.identity.store.profile?.name || null
   const people = distinctValues(roster.map(({ entityId }) => entityId))
-  const commitments = keyed('C', earlierCommitments(db, meeting, people))
-  const known = keyed('K', knownItems(db, names, meeting, lines, people))
+  const before = { db, names, meeting, lines, people }
+  const commitments = keyed('C', await earlierCommitments(before))
+  const known = keyed('K', await knownItems(before))
   const windows = extractionWindows(lines)
   const background = {
     ownerName,
@@ -103,23 +102,6 @@ export async function readMeeting(
 /** Under C1, C2… or K1, K2…, by which the reply names them. */
 const keyed = (letter: string, rows: readonly ItemRow[]) =>
   new Map(rows.map((row, i) => [`${letter}${i + 1}`, row]))
-
-/**
- * What was still open between this meeting's people when it began. When it is read again, also what it spoke of and
- * was finished since.
- */
-function earlierCommitments(db: MemoryDb, meeting: MeetingRow, people: readonly string[]): ItemRow[] {
-  return db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind = 'commitment' AND observed_at < ?1 AND source_meeting_id IS NOT ?2
-     AND (status = 'active' OR (status = 'completed' AND id IN (SELECT target_id FROM evidence WHERE meeting_id = ?2))
-       OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?2))
-     AND EXISTS (SELECT 1 FROM json_each(?3) WHERE value IN (owner_id, counterparty_id, subject_id))
-     ORDER BY observed_at DESC LIMIT 30`,
-    meeting.date,
-    meeting.id,
-    idList(people),
-  )
-}
 
 const calledIn = (names: NameResolver) => (id: string) => (id === SELF_ID ? 'self' : names.name(id))
 

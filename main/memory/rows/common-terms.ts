@@ -50,12 +50,21 @@ export async function pruneCommonTermsAsync(
   keep = 3,
   mostRowsRead = MOST_ROWS_READ,
 ): Promise<string[]> {
-  if (terms.length > keep && rowCount >= FEWEST_ROWS) {
-    const df = docFrequencyCache(db, table, rowCount)
-    const unknown = terms.filter(term => !df.has(term))
-    remember(df, await db.allAsync<TermRow>(frequencyQuery(table), idList(unknown)).catch(() => []))
-  }
+  if (terms.length > keep && rowCount >= FEWEST_ROWS) await termFrequencies(db, table, rowCount, terms)
   return pruneCommonTerms(db, table, rowCount, terms, keep, mostRowsRead)
+}
+
+/** In how many rows each term occurs, without those that occur nowhere. */
+export async function termFrequencies(
+  db: MemoryDb,
+  table: Vocabulary,
+  rowCount: number,
+  terms: readonly string[],
+): Promise<ReadonlyMap<string, number>> {
+  const df = docFrequencyCache(db, table, rowCount)
+  const unknown = terms.filter(term => !df.has(term))
+  remember(df, await db.allAsync<TermRow>(frequencyQuery(table), idList(unknown)).catch(() => []))
+  return df
 }
 
 /** In how many rows each term occurs; good until the table has grown or shrunk by 5%. */
