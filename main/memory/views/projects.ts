@@ -23,10 +23,18 @@ const PROJECT_ITEMS = `FROM items WHERE rid IN (
     SELECT rid FROM items WHERE context_project_id = ?1
     UNION SELECT rid FROM items WHERE subject_id = ?1
     UNION SELECT rid FROM items WHERE +context_project_id IS NULL AND source_meeting_id IN (SELECT value FROM json_each(?2))
-  ) AND status = 'active' ORDER BY kind = 'commitment' AND due_date IS NOT NULL DESC, observed_at DESC LIMIT 200`
+  ) AND status = 'active'`
+const IN_ORDER = `kind = 'commitment' AND due_date IS NOT NULL DESC, observed_at DESC`
 
+/** As many of each kind, so that hundreds of promises leave room for the decisions and prices. */
 export function projectItems(db: MemoryDb, projectId: string): ItemRow[] {
-  return db.all<ItemRow>(`SELECT * ${PROJECT_ITEMS}`, projectId, idList(meetingsAbout(db, projectId)))
+  return db.all<ItemRow>(
+    `SELECT * FROM (
+       SELECT * ${PROJECT_ITEMS} ORDER BY ROW_NUMBER() OVER (PARTITION BY kind ORDER BY ${IN_ORDER}) LIMIT 200
+     ) ORDER BY ${IN_ORDER}`,
+    projectId,
+    idList(meetingsAbout(db, projectId)),
+  )
 }
 
 /** Those of no other project that the user put into it, or whose title names it. Others may have spoken of it for a minute. */
@@ -95,7 +103,7 @@ export function projectSummary(ctx: ReadContext, { id, name }: EntityRow): Proje
   const { db, names } = ctx
   const attendees = projectAttendees(db, id)
   const orgIds = projectOrgIds(db, id, attendees)
-  const kinds = projectItems(db, id).map(({ kind }) => kind)
+  const kinds = db.column(`SELECT kind ${PROJECT_ITEMS}`, id, idList(meetingsAbout(db, id)))
   return {
     id,
     name,
