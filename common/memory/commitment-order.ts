@@ -1,5 +1,6 @@
-import { localDay } from '../clock.ts'
+import { DAY_MS, localDay } from '../clock.ts'
 import type { CommitmentState, MemoryItem } from './records.ts'
+import { lastDayOf } from './validity.ts'
 
 const STATE_RANKS: Record<CommitmentState, number> = {
   overdue: 0,
@@ -27,4 +28,24 @@ export function sortCommitments<Item extends Commitment>(items: readonly Item[])
       order(a.dueDate ?? '9999', b.dueDate ?? '9999') ||
       order(b.observedAt, a.observedAt),
   )
+}
+
+/** Without a date, a promise comes after what is due this week. */
+const DAYS_WITHOUT_DATE = 7
+
+/** Where only a few are shown: what was due in summer must not hide what is due today. */
+export function nearestFirst<Item extends Commitment>(items: readonly Item[], today: string): Item[] {
+  const distances = new Map(items.map(item => [item, daysFrom(today, item)]))
+  return sortCommitments(items).sort((a, b) => distances.get(a)! - distances.get(b)! || 0)
+}
+
+/** What was brought up again after it was due is as near as that day. What is finished comes last. */
+function daysFrom(today: string, { commitmentState, dueDate, observedAt, evidence }: Commitment): number {
+  if (commitmentState !== 'overdue' && commitmentState !== 'open') return Infinity
+  const days = (day: string) => Math.abs(Date.parse(day) - Date.parse(today)) / DAY_MS
+  const heard = [observedAt, ...evidence.flatMap(({ meetingDate }) => meetingDate ?? [])].map(localDay).sort()
+  const lastHeard = heard.at(-1)!
+  if (!dueDate || Number.isNaN(Date.parse(dueDate))) return days(lastHeard) + DAYS_WITHOUT_DATE
+  const due = lastDayOf(dueDate)
+  return Math.min(days(due), lastHeard > due ? days(lastHeard) : Infinity)
 }

@@ -138,6 +138,29 @@ test('open promises of both sides are at hand for any question, with the lines w
   }
 })
 
+test('of hundreds of tasks, those of today are at hand with some that are overdue, still to come or without a date', async () => {
+  const { ctx, ask } = await openHome()
+  const learn = (statement: string, dueDate: string | null, observedAt = '2025-05-01T09:00:00Z') =>
+    learnedItem(ctx, {
+      kind: 'commitment',
+      subjectId: SELF_ID,
+      ownerId: SELF_ID,
+      statement,
+      dueDate,
+      observedAt,
+    })
+  for (let i = 0; i < 300; i++) {
+    learn(`Overdue ${i}`, '2026-03-09')
+    learn(`Coming ${i}`, '2026-03-11', '2026-03-09T09:00:00Z')
+    learn(`Undated ${i}`, null)
+  }
+  for (let i = 0; i < 5; i++) learn(`Today ${i}`, '2026-03-10')
+  const { prompt } = await ask('What is due today?')
+  const told = (what: string) => new Set(prompt.match(new RegExp(`${what} \\d+`, 'g'))).size
+  expect(told('Today')).toBe(5)
+  for (const what of ['Overdue', 'Coming', 'Undated']) expect(told(what)).toBeGreaterThan(1)
+})
+
 test.each(['What did I promise Clara?', 'What did we promise Lumo?', 'What did I promise in February?'])(
   '"%s" has the promise that it asks for, though others are more pressing',
   async question => {

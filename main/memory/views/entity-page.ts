@@ -1,4 +1,4 @@
-import { sortCommitments } from '../../../common/memory/commitment-order.ts'
+import { nearestFirst, sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryAuditEntry, MemoryRelation } from '../../../common/memory/records.ts'
 import { holdsToday } from '../../../common/memory/validity.ts'
 import type { DuplicatePair, EmploymentEntry, EntityDetail } from '../../../common/memory/views.ts'
@@ -6,7 +6,7 @@ import { parseJson } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { AuditRow, ItemRow, NoteRow, RelationRow } from '../db/row-types.ts'
-import { newestFirst, nowIso } from '../db/times.ts'
+import { newestFirst, nowIso, today } from '../db/times.ts'
 import { ProposalTexts } from '../review/proposal-texts.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow, rowAliases } from '../rows/entities.ts'
@@ -15,6 +15,7 @@ import { entityNoteView } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { itemView, relationView } from '../rows/record-views.ts'
 import { getRelationRow } from '../rows/relations.ts'
+import { NEAREST_FIRST } from '../search/items/open-commitments.ts'
 import { isSummaryQueued } from '../summaries/entity-summary.ts'
 import { AUDITED_ITEM, PROPOSALS_ABOUT } from './audited-items.ts'
 import { entityMeetings, entityProjects, relatedEntities } from './connections.ts'
@@ -36,11 +37,14 @@ export function entityPage(
     id,
   )
   const relations = relationsOf(db, id).map(relation => relationView(db, relation, names))
-  const items = (selection: string) =>
-    db.all<ItemRow>(`SELECT * FROM items WHERE ${selection}`, id).map(item => itemView(db, item, names))
+  const items = (selection: string, ...values: string[]) =>
+    db
+      .all<ItemRow>(`SELECT * FROM items WHERE ${selection}`, id, ...values)
+      .map(item => itemView(db, item, names))
   const commitments = items(
     `${INVOLVING} AND +kind = 'commitment' AND status IN ('active', 'completed')
-     ORDER BY status = 'active' DESC, observed_at DESC LIMIT 200`,
+     ORDER BY status = 'active' DESC, ${NEAREST_FIRST} LIMIT 200`,
+    today(),
   )
   return {
     id,
@@ -54,7 +58,7 @@ export function entityPage(
     relations,
     employment: employmentOf(id, relations),
     projects: entityProjects(ctx, id),
-    commitments: sortCommitments(commitments).slice(0, 30),
+    commitments: sortCommitments(nearestFirst(commitments, today()).slice(0, 30)),
     items: items(
       `subject_id = ? AND status = 'active' AND kind != 'commitment' ORDER BY sticky DESC, observed_at DESC LIMIT 200`,
     ),

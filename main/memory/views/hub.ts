@@ -1,10 +1,11 @@
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { nearestFirst, sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryAuditEntry } from '../../../common/memory/records.ts'
 import type { EntityOverview, MemoryHub } from '../../../common/memory/views.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { AuditRow, ProposalRow } from '../db/row-types.ts'
-import { addDays, newestFirst, nowIso } from '../db/times.ts'
+import { addDays, newestFirst, nowIso, today } from '../db/times.ts'
 import { proposalTitle } from '../review/proposal-for-review.ts'
 import { auditView } from '../rows/audit.ts'
 import { getEntityRow } from '../rows/entities.ts'
@@ -40,7 +41,7 @@ function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
   const open = openCommitments(ctx).filter(item => item.commitmentState !== 'likely_done')
   return {
     total: openCommitmentCount(ctx.db),
-    top: open.slice(0, 5).map(item => ({
+    top: sortCommitments(nearestFirst(open, today()).slice(0, 5)).map(item => ({
       ...item,
       pageId: reviewPageOf(ctx.db, distinctValues([item.contextProjectId, item.subjectId])),
     })),

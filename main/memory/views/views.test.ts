@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
+import type { ItemKind } from '../../../common/memory/records.ts'
 import type { EntityFilter } from '../../../common/memory/views.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
@@ -204,6 +205,41 @@ test('the hub leads with what was brought up again after it was due', async () =
     activeProjects: [{ id: HARBOUR }],
   })
   expect(hub.recentProjectChanges[0]).toMatchObject({ summary: 'Go ahead', undoToken: expect.any(String) })
+})
+
+test('what is due today is shown among hundreds that were due in summer, are due next year or have no date', async () => {
+  const { ctx } = await world()
+  const dates = [daysAgo(250), addDays(TEST_NOW, 300), null]
+  for (let i = 0; i < 900; i++) {
+    const dueDate = dates[i % 3] && dayOf(dates[i % 3]!)
+    const observedAt = daysAgo(i % 3 === 1 ? 1 : 260)
+    learnedItem(ctx, { kind: 'commitment', subjectId: SELF, statement: `Other ${i}`, dueDate, observedAt })
+  }
+  for (const [statement, due] of [['Yesterday', daysAgo(1)] as const, ['Today', TEST_NOW] as const])
+    learnedItem(ctx, {
+      kind: 'commitment',
+      subjectId: SELF,
+      statement,
+      dueDate: dayOf(due),
+      observedAt: daysAgo(270),
+    })
+  const shown = (items: Array<{ statement: string }>) =>
+    items.map(({ statement }) => statement).filter(statement => !statement.startsWith('Other'))
+  expect(shown(hubBlocks(ctx.readCtx()).commitments.top)).toEqual(['Yesterday', 'Today'])
+  expect(shown(entityPage(ctx.readCtx(), SELF, [])!.commitments)).toEqual(['Yesterday', 'Today'])
+})
+
+test('a project with hundreds of dated promises keeps its decisions, questions and prices', async () => {
+  const { ctx } = await world()
+  const learn = (kind: ItemKind, statement: string, dueDate?: string) =>
+    learnedItem(ctx, { kind, subjectId: SELF, contextProjectId: HARBOUR, statement, dueDate })
+  for (const kind of ['decision', 'open_question', 'price'] as const) learn(kind, kind)
+  for (let i = 0; i < 300; i++) learn('commitment', `Report ${i}`, '2026-04-01')
+  const project = buildProjectDetail(ctx.readCtx(), HARBOUR)!
+  expect([project.decisions, project.openQuestions, project.prices].map(({ length }) => length)).toEqual([
+    1, 1, 1,
+  ])
+  expect(projectList(ctx.readCtx())).toMatchObject([{ openQuestions: 1, openCommitments: 300 }])
 })
 
 test('a promise stands on the page that the hub opens, however old and whoever made it', async () => {

@@ -1,5 +1,5 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
-import { sortCommitments } from '../../../../common/memory/commitment-order.ts'
+import { nearestFirst, sortCommitments } from '../../../../common/memory/commitment-order.ts'
 import type { MemoryItem } from '../../../../common/memory/records.ts'
 import { inTurn } from '../../../../common/search/rank-fusion.ts'
 import type { ReadContext } from '../../context/context.ts'
@@ -15,6 +15,11 @@ const MOST_OF_A_SIDE = 12
 const OPEN_COMMITMENTS = `FROM items WHERE (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)
   AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED}`
 
+/** Of rows: by how far from ?2, which is today, they are due. Those without a date follow what is due this week. */
+export const NEAREST_FIRST = `COALESCE(
+  ABS(JULIANDAY(SUBSTR(due_date || '-28', 1, 10)) - JULIANDAY(?2)), JULIANDAY(?2) - JULIANDAY(observed_at) + 7
+), observed_at DESC`
+
 /** What somebody owes and is owed, as many of each, most pressing first. Those that were reported as delivered are among them. */
 export function openCommitments(
   { db, names }: Pick<ReadContext, 'db' | 'names'>,
@@ -23,7 +28,7 @@ export function openCommitments(
   const rows = db.all<ItemRow>(
     `SELECT * ${OPEN_COMMITMENTS}
      ORDER BY ROW_NUMBER() OVER (
-       PARTITION BY COALESCE(owner_id, subject_id) = ?1 ORDER BY COALESCE(due_date < ?2, 0) DESC, observed_at DESC
+       PARTITION BY COALESCE(owner_id, subject_id) = ?1, due_date < ?2 ORDER BY ${NEAREST_FIRST}
      ) LIMIT 200`,
     personId,
     today(),
@@ -42,5 +47,13 @@ export function pressingCommitments(commitments: readonly MemoryItem[]): MemoryI
   const sides = Map.groupBy(commitments, ({ commitmentState, ownerId, subjectId }) =>
     commitmentState === 'likely_done' ? 'delivered' : (ownerId ?? subjectId) === SELF_ID ? 'own' : 'owed',
   )
-  return inTurn(Array.from(sides.values(), side => side.slice(0, MOST_OF_A_SIDE)))
+  return inTurn(Array.from(sides.values(), ofAllTimes))
+}
+
+/** What is nearest to today, and some that are overdue, that are still to come and that have no date. */
+function ofAllTimes(commitments: readonly MemoryItem[]): MemoryItem[] {
+  const nearest = nearestFirst(commitments, today())
+  const others = nearest.splice(MOST_OF_A_SIDE / 2)
+  const times = Map.groupBy(others, ({ commitmentState, dueDate }) => dueDate && commitmentState)
+  return [...nearest, ...inTurn([...times.values()])].slice(0, MOST_OF_A_SIDE)
 }
