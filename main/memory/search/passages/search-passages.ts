@@ -17,6 +17,7 @@ import { readScope } from './scope.ts'
 import { passageFromSegment } from './segment-rows.ts'
 import {
   bm25Signal,
+  endsSignal,
   entityLinks,
   inOrderOf,
   phraseSignal,
@@ -110,9 +111,11 @@ async function searchFor(
   const project = inOrderOf(bm25, await projectSegments(db, question, scope))
   await yieldToEventLoop()
   const date = softDateSignal([...bm25, ...phrase], question, scope)
+  const ends = await endsSignal(db, question, scope)
   await yieldToEventLoop()
   const items = itemEvidence(deps, question, scope, request.includeItems !== false)
   await yieldToEventLoop()
+  const anchors = new Set([...ends, ...items.anchors])
   const lists: Array<[SearchSignal, number[]]> = [
     ['phrase', ridsOf(phrase)],
     ['bm25', ridsOf(bm25)],
@@ -120,7 +123,7 @@ async function searchFor(
     ['entity', ridsOf(links.filter(({ role }) => role === 'mentioned'))],
     ['speaker', ridsOf(links.filter(({ role }) => role === 'speaker'))],
     ['project', ridsOf(project)],
-    ['date', date],
+    ['date', distinctValues([...ends, ...date])],
     ['item', items.rids],
   ]
   const fused = fuseRanks(lists.map(([signal, rids]) => ({ signal, ids: rids.map(String) })))
@@ -129,14 +132,14 @@ async function searchFor(
     scope,
     semanticScores: semantic.scores,
     supported: items.supported,
-    anchors: items.anchors,
+    anchors,
   })
   await yieldToEventLoop()
 
   // beside nothing of use, they would only mislead
   const isFound = items.hits > 0 || weighed.some(({ fit }) => fit === 'sure' || fit === 'partly')
   const related = isFound ? weighed : weighed.filter(({ fit }) => fit !== 'unrelated')
-  const selected = selectPassages(related, question, items.anchors)
+  const selected = selectPassages(related, question, anchors)
   const coverage = {
     ...scope.counts,
     droppedForBudget: weighed.filter(candidate => candidate.fit === 'sure' && !selected.includes(candidate))
@@ -182,7 +185,9 @@ function selectPassages(
     anchors.push(
       ...sure.filter(({ signals }) => !signals.includes('speaker')).slice(0, Math.floor(limit / 2)),
     )
-  const oldest = sure.slice(0, 30).sort((a, b) => newestFirst(b.meeting.date, a.meeting.date))
+  const oldest = [...new Set([...anchors, ...sure.slice(0, 30)])].sort((a, b) =>
+    newestFirst(b.meeting.date, a.meeting.date),
+  )
   const inOrder = intent === 'first_time' ? [...new Set([...oldest, ...weighed])] : weighed
   const chosen = new Set([...new Set([...anchors, ...inOrder])].slice(0, limit))
   return inOrder.filter(candidate => chosen.has(candidate))

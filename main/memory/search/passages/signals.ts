@@ -1,6 +1,6 @@
 import type { SearchCoverage } from '../../../../common/memory/search.ts'
 import { dateInRange } from '../../../../common/questions/time-phrases.ts'
-import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
+import { ftsPhraseQuery, lightStem } from '../../../../common/search/full-text.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { MemoryDb, SqlValue } from '../../db/memory-db.ts'
@@ -10,7 +10,7 @@ import { pruneCommonTermsAsync } from '../../rows/common-terms.ts'
 import { quantizeVector } from '../../vectors/quantize.ts'
 import { vectorSearch } from '../../vectors/vector-search.ts'
 import type { VectorOwner } from '../../vectors/vector-store.ts'
-import { queryStems, quotedOrQuery } from '../question/terms.ts'
+import { contentTerms, coreTerms, queryStems, quotedOrQuery } from '../question/terms.ts'
 import type { Question } from './question.ts'
 import type { Scope } from './scope.ts'
 import type { SearchDeps } from './search-passages.ts'
@@ -22,6 +22,8 @@ const MOST_PER_SIGNAL = 200
 const MOST_MEETINGS = 200
 /** From so many segment vectors on, the meetings' summaries choose where to look. */
 const PREFILTER_FROM = 20_000
+const FIRST = /\b(?:first|originally|initially)\b|最初|初めて|はじめて|当初/gi
+const LAST = /\b(?:last|latest|most recent(?:ly)?|news|updates?|where do we stand)\b|前回|最近|最新/gi
 
 interface SemanticSignal {
   state: SearchCoverage['semantic']
@@ -88,6 +90,26 @@ export async function bm25Signal(
   const match = quotedOrQuery(terms)
   const rows = match ? await bestMatches(db, scope, 'rid, meeting_id', match) : []
   return rows.filter(row => scope.meetings.has(row.meeting_id)).slice(0, MOST_PER_SIGNAL)
+}
+
+/**
+ * "What is the latest on the canteen?", "When did we first mention it?": the newest or the oldest that hold its rarest
+ * words, since the best of hundreds of matches may be neither.
+ */
+export async function endsSignal(db: MemoryDb, { text, limit }: Question, scope: Scope): Promise<number[]> {
+  const topic = text.replace(FIRST, ' ').replace(LAST, ' ')
+  const terms = coreTerms(contentTerms(topic)).map(lightStem)
+  if (topic === text || terms.length === 0) return []
+  const segments = await countOf(db, 'search:segment-count', 'segments')
+  const rarest = await pruneCommonTermsAsync(db, 'segments_vocab', segments, terms, 2, 0)
+  const rows = await db.allAsync<SegmentRef>(
+    `SELECT s.rid, meeting_id FROM segments_fts JOIN segments s ON s.rid = segments_fts.rowid JOIN meetings m ON m.id = meeting_id
+     WHERE segments_fts MATCH ? AND +meeting_id IN ${ID_LIST} ORDER BY date ${text.search(FIRST) >= 0 ? 'ASC' : 'DESC'} LIMIT ?`,
+    rarest.map(term => `"${term}"`).join(' AND '),
+    idList(scope.meetings.keys()),
+    Math.floor(limit / 8),
+  )
+  return ridsOf(rows)
 }
 
 export async function semanticSignal(
