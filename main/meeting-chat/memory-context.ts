@@ -11,9 +11,12 @@ import type { ResearchStartRequest } from '../../common/memory/research.ts'
 import type { Passage, SearchRequest } from '../../common/memory/search.ts'
 import { estimateTokens } from '../../common/memory/token-budget.ts'
 import { needsMeetingHistory, routeQuestion } from '../../common/questions/routing.ts'
-import { type AnswerScope, scopeByRelevance } from '../memory/answers/answer-scope.ts'
+import { parseTimePhrase } from '../../common/questions/time-phrases.ts'
+import { type AnswerScope, isPerson, scopeByRelevance } from '../memory/answers/answer-scope.ts'
+import { lastTimePassages } from '../memory/answers/last-time.ts'
 import { newerPassages } from '../memory/answers/newer-values.ts'
 import type { MemoryContext } from '../memory/context/context.ts'
+import { nowIso } from '../memory/db/times.ts'
 import { briefingBlock } from '../memory/live/briefing-blocks.ts'
 import { cachedLiveContext, liveContext } from '../memory/live/live-context.ts'
 import { numberPassages } from '../memory/prompts/evidence-blocks.ts'
@@ -71,8 +74,10 @@ async function buildMeetingChatMemory(memory: MemoryContext, request: ChatAskReq
   ])
   const related = briefing?.relatedHistory.slice(0, BRIEFING_PASSAGES) ?? []
   const known = found?.passages ?? []
-  const newer = newerPassages(memory.readCtx(), [...related, ...known])
-  const passages = numberPassages([...related, ...newer, ...known], 'H').slice(related.length)
+  const lastTime = found?.lastTime ?? []
+  const newer = newerPassages(memory.readCtx(), lastTime.length > 0 ? lastTime : [...related, ...known])
+  const extras = [...lastTime, ...newer, ...known].slice(0, lastTime.length > 0 ? SEARCH_LIMIT : undefined)
+  const passages = numberPassages([...related, ...extras], 'H').slice(related.length)
   const options = { maxTokens: PASSAGE_TOKENS, question, note: found?.note }
   const { block } = briefingBlock(briefing ?? NO_BRIEFING, passages, BLOCK_TOKENS, options)
   if (!block) return { ...NO_MEMORY, block: whereTheAnswerIsNoPassages, needed: true }
@@ -119,7 +124,7 @@ async function findPassages(
   memory: MemoryContext,
   { question, context, activeProjectId }: ChatAskRequest,
   entityIds: string[],
-): Promise<{ passages: Passage[]; note?: string }> {
+): Promise<{ passages: Passage[]; lastTime?: Passage[]; note?: string }> {
   if (routeQuestion(question) === 'fast') return { passages: [] }
   const search = (request: SearchRequest) =>
     searchDetailed(memory, request, { semanticTimeoutMs: SEMANTIC_TIMEOUT_MS })
@@ -133,8 +138,13 @@ async function findPassages(
     includeItems: false,
   }
   const { result, scope } = await scopeByRelevance(search, request, await search(request), question)
+  const named = result.queryEntities.map(({ ids }) => ids)
+  // "last time" of a project or a company may have been with others
+  const isOfPeople = parseTimePhrase(question, nowIso()).lastTime && named.flat().every(isPerson)
+  const people = named.length > 0 ? named : entityIds.map(id => [id])
   return {
     passages: result.passages,
+    lastTime: isOfPeople ? await lastTimePassages(memory, people, request, search) : [],
     note: scope?.reason === 'relevance' ? disambiguationNote(scope) : undefined,
   }
 }

@@ -1,10 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
-import { learnedItem, learnedRelation, openTestMemory } from '../../../tests/support/memory.ts'
+import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
 import { splitLegacyOps } from '../../identity/model/split-ops.ts'
+import { addDays } from '../db/times.ts'
 import { memoryItemLines } from '../prompts/evidence-blocks.ts'
 import { decideProposal } from '../review/proposals.ts'
 import { addEvidence } from '../rows/evidence.ts'
@@ -342,6 +343,42 @@ test('a question of a period that no passage answers can open its meetings', asy
   const { prompt, extras } = await ask('Did zebras come up in January 2026?')
   expect(prompt).toContain('- 2026-01-09 | Harbour')
   expect(extras.resultStatus).toBe('nothing_found')
+})
+
+test.each<[what: string, answers: Record<string, string>]>([
+  [
+    'the newest and the oldest word on a topic',
+    {
+      'What is the latest on the canteen?': 'It closes in summer',
+      'Where do we stand with the canteen?': 'It closes in summer',
+      'When was the canteen first mentioned?': 'It might open one day',
+      'When did we first talk about the canteen?': 'It might open one day',
+    },
+  ],
+  [
+    'the meetings of the asked days and people',
+    {
+      'How many meetings did I have in October?': 'Meetings in scope: 31 of 403',
+      'How many meetings did I have with Clara in October?': 'Meetings in scope: 4 of 403',
+      'How many meetings did I have in July 2024?': 'Meetings in scope: 0 of 403',
+      'Summarize my last meeting with Clara': 'Nobody ordered the chairs.',
+      'What did Clara say about the budget in our last meeting?': 'Nobody ordered the chairs.',
+    },
+  ],
+])('hundreds of meetings do not hide %s', async (_, answers) => {
+  const { ctx, ask, saveMeeting, runJobs } = await openHome()
+  await ctx.identity.applyOps(['Ben', 'Clara'].map(name => ({ op: 'upsertEntity', kind: 'person', name })))
+  for (let i = 1; i <= 400; i++) {
+    const speaker = i % 10 ? 'Ben' : 'Clara'
+    const inPassing = `By the way, the canteen. It ${i === 1 ? 'closes in summer' : 'might open one day'}.`
+    const words = i === 1 || i === 400 ? inPassing : `The canteen is the canteen, dish ${i}.`
+    const more = i === 10 ? 'Nobody ordered the chairs.' : 'Let us talk about the many other things.'
+    const lines = [words, more].map(text => [speaker, text] as const)
+    saveMeeting({ id: `day${i}`, date: addDays(TEST_NOW, -i), lines })
+  }
+  await runJobs()
+  for (const [question, answer] of Object.entries(answers))
+    expect((await ask(question)).prompt, question).toContain(answer)
 })
 
 test("meetings are dated by the user's clock", async () => {

@@ -12,12 +12,14 @@ import { dayOf, newestFirst } from '../db/times.ts'
 import { personIdentityLine, relationToUser } from '../live/person-lines.ts'
 import { type AnswerNote, numberPassages, oneLine, passageTokens } from '../prompts/evidence-blocks.ts'
 import { openCommitments, pressingCommitments } from '../search/items/open-commitments.ts'
+import { readScope } from '../search/passages/scope.ts'
 import { retrieveNotesForAnswer } from './answer-notes.ts'
 import { type AnswerScope, ambiguityNote, scopeNote } from './answer-scope.ts'
 import { earlierQuestions, searchForAnswer } from './answer-search.ts'
 import { askedCommitments } from './asked-commitments.ts'
 import { contactsForQuestion, type KnownContact, knownContacts } from './contact-lines.ts'
 import { isSaidIn } from './item-sources.ts'
+import { namedPeople } from './last-time.ts'
 import { withNewerValues } from './newer-values.ts'
 import { includedMeetings, openMeetings } from './opened-meetings.ts'
 import { askedPeriod } from './period-meetings.ts'
@@ -58,7 +60,8 @@ export async function gatherAnswerEvidence(
   const { scope } = result
 
   const openable = await includedMeetings(ctx)
-  const periodOf = (asked: string) => askedPeriod(asked, openable, new Date())
+  const namedIn = (asked: string) => namedPeople(ctx.db, asked, result.queryEntities)
+  const periodOf = (asked: string) => askedPeriod(asked, openable, new Date(), namedIn(asked))
   const period = periodOf(question)
   // "Summarize my last meeting", and then "Who was there?"
   const lastPeriod = period ?? earlierQuestions(request).map(periodOf).findLast(Boolean)
@@ -69,9 +72,10 @@ export async function gatherAnswerEvidence(
 
   const isUnsure = result.status === 'nothing_found'
   const found = result.passages.filter(({ meetingId }) => isAsked(meetingId))
-  const budget = lastPeriod?.isGeneral ? ANSWER_PASSAGE_BUDGET / 2 : ANSWER_PASSAGE_BUDGET
+  const isRead = lastPeriod?.isGeneral || lastPeriod?.isLastWith
+  const budget = isRead ? ANSWER_PASSAGE_BUDGET / 2 : ANSWER_PASSAGE_BUDGET
   const kept = passagesWithinBudget(found, isUnsure ? UNSURE_PASSAGE_BUDGET : budget)
-  const ofPeriod = lastPeriod?.isGeneral ? await periodPassages(ctx, lastPeriod.meetings, kept) : []
+  const ofPeriod = isRead ? await periodPassages(ctx, lastPeriod!.meetings, kept) : []
   // "What's on Friday?" may mean the next one, of which the meetings of other days tell
   const mayBeNext = period?.mayBeNext ?? false
   const others = mayBeNext ? result.passages.filter(({ meetingId }) => !isAsked(meetingId)) : []
@@ -91,6 +95,10 @@ export async function gatherAnswerEvidence(
     ...passages.flatMap(({ speakerEntityIds }) => speakerEntityIds),
     ...items.map(({ subjectId }) => subjectId),
   ])
+  const askedDays = period?.isOfMeetings ? period.range : null
+  const { met } = namedIn(question)
+  // an empty list would mean all meetings
+  const askedMeetings = { query: question, meetingIds: met ? ['', ...met] : [] }
   const contacts = await contactsForQuestion(ctx.db, await knownContacts(ctx), question, inEvidence)
   const knownIds = result.queryEntities.filter(({ status }) => status === 'unique').flatMap(({ ids }) => ids)
   return {
@@ -98,12 +106,13 @@ export async function gatherAnswerEvidence(
     items,
     coverage: {
       ...result.coverage,
+      ...(askedDays && (await readScope(ctx.db, askedMeetings, askedDays)).counts),
       droppedForBudget: result.coverage.droppedForBudget + found.length - kept.length,
     },
     status: ofPeriod.length > 0 ? 'found' : result.status,
     areNearest: isUnsure && passages.length > 0,
     // a vague time limits nothing
-    timeRange: ofPeriod.length > 0 ? (period?.range ?? null) : result.softRange ? null : result.timeRange,
+    timeRange: askedDays ?? (result.softRange ? null : result.timeRange),
     scope,
     notes: retrieveNotesForAnswer(ctx, queryText(request), knownIds),
     peopleRules: [

@@ -28,7 +28,7 @@ export interface AnswerScope {
 const RELEVANCE_MIN_HITS = 2
 const RELEVANCE_LEAD_FACTOR = 2
 
-const isPerson = (id: string) => id.startsWith('person:')
+export const isPerson = (id: string) => id.startsWith('person:')
 
 /** The people whom the last turns name without doubt. */
 export function recentPersonIds({ db, names }: ReadContext, messages: readonly ChatMessage[]): string[] {

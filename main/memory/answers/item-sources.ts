@@ -56,10 +56,10 @@ export function isSaidIn(
   )
 }
 
-function linesAround(text: string, second: number): string {
+export function linesAround(text: string, second: number, before = LINES_BEFORE): string {
   const at = spokenLines(text).findLastIndex(({ startSec }) => startSec <= second)
   return text
     .split('\n')
-    .slice(Math.max(0, at - LINES_BEFORE), at + LINES_AFTER + 1)
+    .slice(Math.max(0, at - before), at + LINES_AFTER + 1)
     .join('\n')
 }
