@@ -139,11 +139,14 @@ function plainStatement({ text, speaker, about }: Sentence): Entry[] {
 
 function promiseMeant({ text, openPromises }: Sentence): string | null {
   const said = new Set(wordsOf(text))
-  const scored = openPromises.map(({ key, text }) => ({
+  const promises = openPromises.map(({ key, text }) => ({
     key,
-    shared: wordsOf(text).filter(word => said.has(word)).length,
+    shared: [...new Set(wordsOf(text))].filter(word => said.has(word)),
   }))
-  return scored.sort((a, b) => b.shared - a.shared).find(({ shared }) => shared >= 2)?.key ?? null
+  // whose it is, many promises to one person tell alike
+  const rarity = (word: string) => 1 / promises.filter(({ shared }) => shared.includes(word)).length
+  const fit = ({ shared }: { shared: string[] }) => shared.reduce((sum, word) => sum + rarity(word), 0)
+  return promises.sort((a, b) => fit(b) - fit(a)).find(({ shared }) => shared.length >= 2)?.key ?? null
 }
 
 /** Only a day that is named alone: which one "next Wednesday" is, speakers themselves disagree on. */

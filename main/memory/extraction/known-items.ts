@@ -9,11 +9,20 @@ import type { IndexUtterance } from '../indexing/segments.ts'
 import { termFrequencies } from '../rows/common-terms.ts'
 import { entityNames } from '../rows/entities.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
+import { getItemRow } from '../rows/items.ts'
 import type { NameResolver } from '../rows/names.ts'
 
 const MOST_COMMITMENTS = 30
 const MOST_KNOWN = 40
 const MOST_COMPARED = 3_000
+const MOST_PLACES = 100
+
+/** What is compared of thousands of items, before the few that are shown are read. */
+const COMPARED = 'id, owner_id, counterparty_id, subject_id, context_project_id, predicate, statement'
+type ComparedItem = Pick<
+  ItemRow,
+  'id' | 'owner_id' | 'counterparty_id' | 'subject_id' | 'context_project_id' | 'predicate' | 'statement'
+>
 
 interface Background {
   db: MemoryDb
@@ -24,14 +33,25 @@ interface Background {
   people: readonly string[]
 }
 
+/** What the model is shown of the time before a meeting. */
+export async function knownBefore(
+  background: Background,
+): Promise<{ commitments: ItemRow[]; known: ItemRow[] }> {
+  const mostLikely = likelySpokenOf(background)
+  const commitments = await mostLikely(openCommitments(background), MOST_COMMITMENTS)
+  return {
+    commitments: commitments.sort((a, b) => newestFirst(a.observed_at, b.observed_at)),
+    known: await mostLikely(knownItems(background), MOST_KNOWN),
+  }
+}
+
 /**
- * What was still open between this meeting's people when it began, newest first. When it is read again, also what it
- * spoke of and was finished since.
+ * What was still open between this meeting's people when it began. When it is read again, also what it spoke of and
+ * was finished since.
  */
-export async function earlierCommitments(background: Background): Promise<ItemRow[]> {
-  const { db, meeting, people } = background
-  const rows = db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind = 'commitment' AND observed_at < ?1 AND source_meeting_id IS NOT ?2
+function openCommitments({ db, meeting, people }: Background): ComparedItem[] {
+  return db.all<ComparedItem>(
+    `SELECT ${COMPARED} FROM items WHERE kind = 'commitment' AND observed_at < ?1 AND source_meeting_id IS NOT ?2
      AND (status = 'active' OR (status = 'completed' AND id IN (SELECT target_id FROM evidence WHERE meeting_id = ?2))
        OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?2))
      AND EXISTS (SELECT 1 FROM json_each(?3) WHERE value IN (owner_id, counterparty_id, subject_id))
@@ -40,63 +60,73 @@ export async function earlierCommitments(background: Background): Promise<ItemRo
     meeting.id,
     idList(people),
   )
-  const likely = await likelySpokenOf(background, rows, MOST_COMMITMENTS)
-  return likely.sort((a, b) => newestFirst(a.observed_at, b.observed_at))
 }
 
 /** What other meetings said, so that the model can tell a new value from another thing. */
-export function knownItems(background: Background): Promise<ItemRow[]> {
-  const { db, meeting } = background
-  const rows = db.all<ItemRow>(
-    `SELECT * FROM items WHERE kind NOT IN ('commitment', 'event') AND source_meeting_id IS NOT ?1
+function knownItems({ db, meeting }: Background): ComparedItem[] {
+  return db.all<ComparedItem>(
+    `SELECT ${COMPARED} FROM items WHERE kind NOT IN ('commitment', 'event') AND source_meeting_id IS NOT ?1
      AND ((status = 'active' AND COALESCE(valid_to, '9999') > ?2) OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?1))
      AND ${ITEM_NOT_EXCLUDED} ORDER BY observed_at DESC LIMIT ${MOST_COMPARED}`,
     meeting.id,
     dayOf(meeting.date),
   )
-  return likelySpokenOf(background, rows, MOST_KNOWN)
 }
 
 /**
- * Those that the meeting most likely speaks of: about somebody else who is there or something that it names, and in
- * words that meetings seldom hold. An hour of talk has most of the others. Somebody who is there counts like a word
- * that was never heard before.
+ * Chooses what a meeting most likely speaks of: first what is about somebody who is there or something that it names, in a
+ * third of the places whatever shares most words with three of its lines. The rarer a word is in meetings, the more it
+ * tells: an hour of talk has most others somewhere.
  */
-async function likelySpokenOf(
-  { db, names, meeting, lines, people }: Background,
-  rows: readonly ItemRow[],
-  most: number,
-): Promise<ItemRow[]> {
-  const said = new Set(stemTokens([meeting.title, ...lines.map(line => line.text)].join('\n')))
-  const isSaid = (name: string) => stemTokens(name).every(word => said.has(word))
+function likelySpokenOf({ db, names, meeting, lines, people }: Background) {
+  /** By word, where three lines begin that hold it. */
+  const places = new Map<string, Set<number>>()
+  for (const [line, text] of [meeting.title, ...lines.map(({ text }) => text)].entries()) {
+    for (const word of stemTokens(text)) {
+      const found = places.get(word) ?? new Set()
+      places.set(word, found)
+      for (let at = line - 2; at <= line; at++) found.add(at)
+    }
+  }
+  const isSaid = (name: string) => stemTokens(name).every(word => places.has(word))
   const present = new Map(people.map(person => [person, person !== SELF_ID]))
-  const isPresent = (entityId: string) => {
+  const isPresent = (entityId: string | null) => {
+    if (!entityId) return false
     const known = present.get(entityId)
     if (known !== undefined) return known
     const found = [names.name(entityId), ...entityNames(db, entityId)].some(isSaid)
     present.set(entityId, found)
     return found
   }
-  const shared = rows.map(
-    ({ predicate, statement }) =>
-      new Set(stemTokens(`${predicate} ${statement}`).filter(word => said.has(word))),
-  )
+  /** Without what is said all the time. */
+  const sharedWords = ({ owner_id, counterparty_id, predicate, statement }: ComparedItem) => {
+    const words = [names.name(owner_id), names.name(counterparty_id), predicate, statement].join(' ')
+    return distinctValues(stemTokens(words)).filter(
+      word => (places.get(word)?.size ?? Infinity) <= MOST_PLACES,
+    )
+  }
   const segments = db.scalar('SELECT COUNT(*) FROM segments')!
-  const heard = await termFrequencies(
-    db,
-    'segments_vocab',
-    segments,
-    distinctValues(shared.flatMap(words => [...words])),
-  )
-  const rarity = (word?: string) => Math.log((segments + 1) / ((heard.get(word ?? '') ?? 0) + 1))
-  const rank = ({ owner_id, counterparty_id, subject_id, context_project_id }: ItemRow, words: Set<string>) =>
-    [...words].reduce((sum, word) => sum + rarity(word), 0) +
-    (distinctValues([owner_id, counterparty_id, subject_id, context_project_id]).some(isPresent)
-      ? rarity()
-      : 0)
-  return rows
-    .map((row, i) => ({ row, rank: rank(row, shared[i]!) }))
-    .sort((a, b) => b.rank - a.rank)
-    .slice(0, most)
-    .map(({ row }) => row)
+  const rarity = (heardIn = 0) => Math.log((segments + 1) / (heardIn + 1))
+
+  return async (rows: readonly ComparedItem[], most: number): Promise<ItemRow[]> => {
+    const shared = rows.map(sharedWords)
+    const heard = await termFrequencies(db, 'segments_vocab', segments, distinctValues(shared.flat()))
+    const told = (words: string[]) => {
+      const inLines = new Map([[0, 0]])
+      for (const word of words) {
+        const weight = rarity(heard.get(word))
+        for (const at of places.get(word)!) inLines.set(at, (inLines.get(at) ?? 0) + weight)
+      }
+      return Math.max(...inLines.values())
+    }
+    const byWords = rows
+      .map((row, i) => ({ row, told: told(shared[i]!) }))
+      .sort((a, b) => b.told - a.told)
+      .map(({ row }) => row)
+    const aboutPresent = byWords.filter(({ owner_id, counterparty_id, subject_id, context_project_id }) =>
+      [owner_id, counterparty_id, subject_id, context_project_id].some(isPresent),
+    )
+    const chosen = distinctValues([...aboutPresent.slice(0, (most * 2) / 3), ...byWords]).slice(0, most)
+    return chosen.flatMap(({ id }) => getItemRow(db, id) ?? [])
+  }
 }

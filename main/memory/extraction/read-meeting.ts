@@ -14,7 +14,7 @@ import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
-import { earlierCommitments, knownItems } from './known-items.ts'
+import { knownBefore } from './known-items.ts'
 import { mergeExtractionWindows, withItemsOfWindow } from './reply/merge-windows.ts'
 import { type ExtractedItem, type ExtractionReply, readExtraction } from './reply/parse-reply.ts'
 import { readItemChanges, withItemChanges } from './reply/said-before.ts'
@@ -43,9 +43,8 @@ export async function readMeeting(
   const names = ctx.names()
   const ownerName = ctx.identity.store.profile?.name || null
   const people = distinctValues(roster.map(({ entityId }) => entityId))
-  const before = { db, names, meeting, lines, people }
-  const commitments = keyed('C', await earlierCommitments(before))
-  const known = keyed('K', await knownItems(before))
+  const before = await knownBefore({ db, names, meeting, lines, people })
+  const [commitments, known] = [keyed('C', before.commitments), keyed('K', before.known)]
   const windows = extractionWindows(lines)
   const background = {
     ownerName,

@@ -42,7 +42,7 @@ export function openCommitmentCount(db: MemoryDb, personId = SELF_ID): number {
   return db.column(`SELECT id ${OPEN_COMMITMENTS}`, personId).filter(id => !delivered.has(id)).length
 }
 
-/** The first of each side in turn, so that neither crowds out the other. */
+/** The nearest to today of each side in turn, so that neither crowds out the other, nor one time the others. */
 export function pressingCommitments(commitments: readonly MemoryItem[]): MemoryItem[] {
   const sides = Map.groupBy(commitments, ({ commitmentState, ownerId, subjectId }) =>
     commitmentState === 'likely_done' ? 'delivered' : (ownerId ?? subjectId) === SELF_ID ? 'own' : 'owed',
@@ -50,10 +50,15 @@ export function pressingCommitments(commitments: readonly MemoryItem[]): MemoryI
   return inTurn(Array.from(sides.values(), ofAllTimes))
 }
 
-/** What is nearest to today, and some that are overdue, that are still to come and that have no date. */
 function ofAllTimes(commitments: readonly MemoryItem[]): MemoryItem[] {
   const nearest = nearestFirst(commitments, today())
-  const others = nearest.splice(MOST_OF_A_SIDE / 2)
-  const times = Map.groupBy(others, ({ commitmentState, dueDate }) => dueDate && commitmentState)
-  return [...nearest, ...inTurn([...times.values()])].slice(0, MOST_OF_A_SIDE)
+  const {
+    overdue = [],
+    dated = [],
+    undated = [],
+  } = Object.groupBy(nearest, ({ commitmentState, dueDate }) =>
+    commitmentState === 'overdue' ? 'overdue' : dueDate ? 'dated' : 'undated',
+  )
+  const others = inTurn([dated, undated])
+  return inTurn([overdue.slice(0, MOST_OF_A_SIDE), others.slice(0, MOST_OF_A_SIDE)])
 }
