@@ -113,6 +113,23 @@ test.each<[string, (nina: Person) => Promise<unknown>]>([
   expect(await doors()).toEqual([false, false])
 })
 
+test('adding a colleague to a meeting leaves out who has left the company, and nobody else', async () => {
+  const nina = await person('nina', 'member')
+  const [ben, cora, dan] = [
+    await person('ben', 'member', PRODUCT),
+    await person('cora', 'member', PRODUCT),
+    await person('dan', 'member', PRODUCT),
+  ]
+  const meeting = upload(nina)
+  await nina.ask('PUT', `/meetings/${meeting}/visibility`, { visibility: 'participants' })
+  const openTo = (...people: Person[]) =>
+    nina.ask('PUT', `/meetings/${meeting}/participants`, { userIds: people.map(({ id }) => id) })
+  await openTo(ben, cora)
+  await asBoss('DELETE', `/members?userId=${cora.id}`)
+  expect(await openTo(ben, cora, dan)).toEqual({ participantUserIds: [ben.id, dan.id] })
+  expect([await opens(ben, meeting), await opens(dan, meeting)]).toEqual([true, true])
+})
+
 test('a category that is tightened closes the meetings that have it, for good', async () => {
   const nina = await person('nina', 'executive')
   const eve = await person('eve', 'executive')

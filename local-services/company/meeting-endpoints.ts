@@ -2,7 +2,7 @@ import { findCategory } from '../../common/company/categories.ts'
 import { isExecutiveRole } from '../../common/company/roles.ts'
 import { participantIds, visibilityRank } from '../../common/company/visibility.ts'
 import { audit, type MeetingAccess } from './company.ts'
-import { type Call, type Endpoints, entryOf, memberById, refuse, rights, teamById } from './endpoint.ts'
+import { type Call, type Endpoints, entryOf, refuse, rights, teamById } from './endpoint.ts'
 import { type Meeting, meetingSummary, refusalOf } from './meetings.ts'
 import { chosenVisibility, isHolder } from './member-endpoints.ts'
 import { sampleAccounts, sampleContacts } from './sample-directory.ts'
@@ -91,7 +91,10 @@ export const meetingEndpoints: Endpoints = {
   },
   'PUT /meetings/:id/participants': call => {
     const access = ownAccess(call)
-    access.participants = participantIds(call.body.userIds).map(id => memberById(call.company, id).userId)
+    // the owner's list may still have somebody who has left the company
+    access.participants = participantIds(call.body.userIds).filter(id =>
+      call.company.members.some(({ userId }) => userId === id),
+    )
     return { participantUserIds: access.participants }
   },
   'POST /meetings/:id/category': call => {
