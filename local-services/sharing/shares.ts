@@ -19,6 +19,7 @@ export function shareRoutes(
   const { database } = blobs.access
   database.exec(SCHEMA)
   const find = (id = '') => database.prepare('SELECT * FROM shares WHERE id = ?').get(id)
+  const hasExpired = (share: Record<string, unknown>) => Date.parse(String(share.expires_at)) <= Date.now()
   const refuse = (status: number, error: string) => json({ error }, status, NO_CACHE)
 
   return [
@@ -26,7 +27,7 @@ export function shareRoutes(
       'GET /api/share/:id': (_, { params }) => {
         const share = find(params.id)
         if (!share) return refuse(404, 'not_found')
-        if (Date.parse(String(share.expires_at)) <= Date.now()) return refuse(410, 'expired')
+        if (hasExpired(share)) return refuse(410, 'expired')
         return new Response(String(share.envelope), {
           headers: { 'Content-Type': 'application/json', ...NO_CACHE },
         })
@@ -34,7 +35,6 @@ export function shareRoutes(
     }),
     ...signedInRoutes(blobs.access, {
       'POST /api/share': async (request, { account }) => {
-        if (!mayShareOutside(account.id)) return refuse(403, 'external_share_disabled')
         const text = await request.text()
         if (text.length > MAX_ENVELOPE_CHARS) return refuse(413, 'too_large')
         const envelope = parseJson(text)
@@ -42,7 +42,11 @@ export function shareRoutes(
           return refuse(400, 'bad_request')
         const { id, expires_at = null } = envelope
         if (expires_at !== null && Number.isNaN(Date.parse(expires_at))) return refuse(400, 'bad_expiry')
-        if ((find(id)?.user_id ?? account.id) !== account.id) return refuse(403, 'forbidden')
+        const earlier = find(id)
+        if ((earlier?.user_id ?? account.id) !== account.id) return refuse(403, 'forbidden')
+        // a link that still works follows its meeting
+        if ((!earlier || hasExpired(earlier)) && !mayShareOutside(account.id))
+          return refuse(403, 'external_share_disabled')
         database
           .prepare('INSERT OR REPLACE INTO shares VALUES (?, ?, ?, ?)')
           .run(id, account.id, text, expires_at)

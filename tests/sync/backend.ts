@@ -20,11 +20,13 @@ export async function startBackend({
     const id = /^Bearer (user-\w+)$/.exec(request.headers.get('authorization') ?? '')?.[1]
     return id ? { id } : null
   }
+  /** The accounts whose company has turned off public links. */
+  const withoutLinks = new Set<string>()
   const blobs = new BlobStore({ database, accountOf }, folder)
   const routes = [
     ...meetingRoutes(blobs),
     ...recordRoutes(blobs.access),
-    ...shareRoutes(blobs),
+    ...shareRoutes(blobs, userId => !withoutLinks.has(userId)),
     ...blobRoutes(blobs),
   ]
   const router = new Router(routes, [], logged)
@@ -33,7 +35,7 @@ export async function startBackend({
     router.close()
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   }
-  return { folder, database, blobs, router, port, hosts: localServiceHosts(port), close }
+  return { folder, database, withoutLinks, blobs, router, port, hosts: localServiceHosts(port), close }
 }
 
 export type Backend = Awaited<ReturnType<typeof startBackend>>

@@ -321,6 +321,22 @@ test('a link follows its meeting, also after a change that came before the last 
   expect([await laptop.shares.isPublished('m1'), await ann.shares.isPublished('m1')]).toEqual([false, false])
 })
 
+test('a link from before the company turned them off follows its meeting, and no other comes or comes back', async () => {
+  const { ann, withoutLinks } = await annAndBen()
+  const { url, share_id } = await ann.shares.createShare('m1')
+  await ann.saveMeeting('m2', 'New')
+  await ann.saveMeeting('m3', 'Expired')
+  await ann.shares.createShare('m3', { expiresAt: '2001-01-01T00:00:00.000Z' })
+  withoutLinks.add('user-ann')
+  const seen = { speaker_id: 1, text: 'We spoke of Budget.', start: 0, end: 2 }
+  await ann.recordings.correctTranscript('m1', { seen, correction: { text: 'We spoke.' } })
+  await ann.shares.refreshShare('m1')
+  const published = await fetchShare(ann.api, share_id, shareKeyFromUrl(url))
+  expect(published.utterances).toMatchObject([{ text: 'We spoke.' }])
+  for (const [id, options] of [['m2'], ['m3', { expiresAt: null }]] as const)
+    await expect(ann.shares.createShare(id, options)).rejects.toThrow('turned off public share links')
+})
+
 test('a link is revoked although the device that deletes its meeting never heard of it', async () => {
   const { ann, device } = await annAndBen()
   await ann.syncMeetings()
