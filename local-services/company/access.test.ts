@@ -130,6 +130,15 @@ test('adding a colleague to a meeting leaves out who has left the company, and n
   expect([await opens(ben, meeting), await opens(dan, meeting)]).toEqual([true, true])
 })
 
+test('whoever joins after the sales team was deleted is in no team', async () => {
+  await asBoss('DELETE', `/teams?id=${SALES}`)
+  const nina = await person('nina', 'member')
+  const ben = await person('ben', 'member')
+  const meeting = upload(nina)
+  await nina.ask('PUT', `/meetings/${meeting}/visibility`, { visibility: 'team' })
+  expect(await opens(ben, meeting)).toBe(false)
+})
+
 test('a category that is tightened closes the meetings that have it, for good', async () => {
   const nina = await person('nina', 'executive')
   const eve = await person('eve', 'executive')

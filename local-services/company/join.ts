@@ -21,7 +21,8 @@ function enter(document: CompanyDocument, { id, email }: Account, role: CompanyR
   const company = document.read() ?? newSampleCompany()
   const others = company.members.filter(({ userId }) => userId !== id)
   const earlier = company.members.find(({ userId }) => userId === id)
-  const member = earlier ? { ...earlier, role } : newMember(id, email.replace(/@.*/, ''), email, role, SALES)
+  const teamId = company.teams.find(team => team.id === SALES)?.id
+  const member = earlier ? { ...earlier, role } : newMember(id, email.replace(/@.*/, ''), email, role, teamId)
   company.members = [...others, member]
   const owner = role === 'owner' ? member : (others.find(each => each.role === 'owner') ?? others[0])
   if (owner) makeOwner(company, owner)
