@@ -48,10 +48,15 @@ test.each<[string, (text: string) => unknown]>([
   ['suggestions from a model', parseSuggestions],
 ])('%s takes no longer for what repeats', (_, read) => {
   for (const piece of PIECES) {
-    const text = `a${piece.repeat(Math.ceil(100_000 / piece.length))}\u0001a`
-    const { user } = process.cpuUsage()
-    read(text)
-    // where the time grows with the square, it takes several seconds
-    expect([piece, (process.cpuUsage().user - user) / 1e6 < 1]).toEqual([piece, true])
+    const secondsFor = (length: number) => {
+      const text = `a${piece.repeat(Math.ceil(length / piece.length))}\u0001a`
+      const { user } = process.cpuUsage()
+      read(text)
+      return (process.cpuUsage().user - user) / 1e6
+    }
+    // where the time grows with the square, ten times the text takes a hundred times as long, on any computer;
+    // half a second is for the compiler and the memory
+    const limit = 30 * secondsFor(10_000) + 0.5
+    expect([piece, secondsFor(100_000) < limit]).toEqual([piece, true])
   }
 })
