@@ -128,8 +128,9 @@ test(
     await sound.say(user)
     await speakerOf(userWords)
     await app.control('speech-faults', { now: true, close: { code: 1012 } })
-    await sound.say(caller)
-    expect(await speakerOf(callerWords)).toBe('Speaker 2')
+    // the next connection comes after one to five seconds, and hears the last three of them
+    await sound.say({ ...caller, afterMs: 1500 })
+    await expect.poll(() => speakerOf(/\bstart\b/i), { timeout: 20_000 }).toBe('Speaker 2')
   },
 )
 
