@@ -79,7 +79,7 @@ test('in one room a voice that was another takes no number either', () => {
 test('what is still being said stands under whom the finished line will have, and takes no number', () => {
   const interim = { is_final: false }
   expect([speakerOf(0, 1, interim), speakerOf(4, 0, interim)]).toEqual([1, 0])
-  expect([speakerOf(4, 0), speakerOf(2, 0, interim), speakerOf(0, 1)]).toEqual([0, 1, 1])
+  expect([speakerOf(4, 0), speakerOf(2, 0, interim), speakerOf(0, 1)]).toEqual([0, 2, 1])
   const mapped = mapper.map(line(0, interim), 1)
   expect(mapped).toMatchObject({ speaker_id: 1, channel: 1, words: [{ speaker: 1 }] })
   const settled = line(2, interim)
@@ -98,6 +98,15 @@ test('two people who begin at the same time are two from their first word', () =
   const begun = [speakerOf(0, 1, interim), speakerOf(1, 1, interim), speakerOf(2, 0, interim)]
   expect(begun).toEqual([1, 2, 0])
   expect([speakerOf(0, 1), speakerOf(1, 1, interim), speakerOf(1, 1)]).toEqual([1, 2, 2])
+})
+
+test('a finished line leaves the others their numbers, unless it was taken for one of theirs', () => {
+  const interim = { is_final: false }
+  expect([speakerOf(0, 1, interim), speakerOf(1, 1, interim), speakerOf(0, 1)]).toEqual([1, 2, 1])
+  expect([speakerOf(2, 1, interim), speakerOf(1, 1), speakerOf(2, 1)]).toEqual([3, 2, 3])
+  // the built-in recogniser shows a line under another speaker until it is finished
+  expect([speakerOf(3, 1, interim), speakerOf(4, 1, { isStandIn: true })]).toEqual([4, 4])
+  expect(speakerOf(5, 1, interim)).toBe(5)
 })
 
 test('a voice that the model puts on the wrong lane for a moment goes back to where it belongs', () => {

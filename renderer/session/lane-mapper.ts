@@ -90,8 +90,10 @@ export class LiveLaneMapper {
     const isFromModel = this.modelLabels && line.speaker_id < MODEL_SPEAKERS
     const key = this.#key(lane, line.speaker_id, isFromModel)
     const known = this.#ids.get(key)
+    if (known !== undefined || line.is_final) this.#beginning.delete(line.speaker_id)
     if (!line.is_final && !isFromModel) return known ?? this.#expectedId(line.speaker_id, lane)
-    this.#beginning.clear()
+    // these may finish a line as another speaker's than it began
+    if (isFromModel || line.isStandIn) this.#beginning.clear()
 
     const id = known ?? this.#newSpeaker(line, lane, key, isFromModel)
     this.#lastOnLane[lane] = id
