@@ -20,7 +20,7 @@ interface SpeakerChipProps {
 /** A speaker's name; a click on it changes it. */
 export function SpeakerChip({ speakerId, assumed, isAlone, className, tabIndex }: SpeakerChipProps) {
   const t = useTranslate()
-  const { label, color } = useLiveSpeaker(speakerId, assumed)
+  const { label, color, givenAt } = useLiveSpeaker(speakerId, assumed)
   /** The chip itself, while its popover is open. */
   const [anchor, setAnchor] = useState<HTMLElement | null>(null)
   const wasOpen = useRef(false)
@@ -53,6 +53,7 @@ export function SpeakerChip({ speakerId, assumed, isAlone, className, tabIndex }
           speakerId={speakerId}
           label={label}
           assumedAt={isForNewest ? assumed?.end : undefined}
+          givenAt={givenAt}
           anchor={anchor}
           onClose={close}
         />

@@ -20,6 +20,8 @@ interface SpeakerPopoverProps {
   label: string
   /** The second of the newest word, while it is only assumed that this speaker said it. */
   assumedAt?: number
+  /** The second for which the label was given, while it waits for the line that tells who speaks. */
+  givenAt?: number
   anchor: HTMLElement
   onClose: () => void
 }
@@ -55,8 +57,10 @@ export function SpeakerPopover({ speakerId, anchor, onClose, ...shown }: Speaker
   const at = opened.assumedAt
   const { label } = at === undefined ? shown : opened
   const give = (name: string, give: (speakerId: number) => void) => {
-    if (at === undefined || isCorrection(former, name)) return give(speakerId)
-    useMeetingStore.getState().giveName({ at, label: name, give })
+    // a correction is for whoever got the former name, or still waits for it
+    const saidAt = isCorrection(former, name) ? opened.givenAt : at
+    if (saidAt === undefined) return give(speakerId)
+    useMeetingStore.getState().giveName({ at: saidAt, label: name, give })
     setOpened({ ...opened, label: name })
   }
   const hints = (speaker.voiceHint ?? []).filter(name => name.trim())

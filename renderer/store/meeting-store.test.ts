@@ -73,6 +73,7 @@ test('a name waits for the line that tells who speaks, unless they got a newer o
   const give = (label: string) => (id: number) =>
     store().setSpeakers(store().speakers.map(each => (each.id === id ? { ...each, label } : each)))
   store().addUtterance(line('a', 1, 'one', 0))
+  store().giveName({ at: 2.5, label: 'Ritta', give: () => expect.unreachable('it was corrected') })
   store().giveName({ at: 2.5, label: 'Rita', give: give('Rita') })
   expect(roster()).toEqual(['0 Speaker 1', '1 Speaker 2'])
   store().addUtterance(line('b', 1, 'two', 2))

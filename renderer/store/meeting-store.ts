@@ -228,7 +228,10 @@ export const useMeetingStore = create(
         giveNames()
       },
       giveName: (name: Omit<GivenName, 'speakers'>) => {
-        set(({ givenNames, speakers }) => ({ givenNames: [...givenNames, { ...name, speakers }] }))
+        set(({ givenNames, speakers }) => {
+          const others = givenNames.filter(({ at }) => at !== name.at)
+          return { givenNames: [...others, { ...name, speakers }] }
+        })
         giveNames()
       },
       updateInterimUtterance: (line: Utterance) => set(state => updateInterimUtterance(state, line)),

@@ -96,12 +96,13 @@ const whichAnna = { success: true, data: { status: 'ambiguous', candidates } } a
 test('who is named while speaking gets the name, though the words stand at somebody else’s until the sentence ends', async () => {
   const { page } = app
   const isStandIn = true
-  const begins = (i: number, speaker: number) =>
+  const begins = (i: number, speaker: number, given = {}) =>
     page.evaluate(line => __meetingStore.getState().updateInterimUtterance(line), {
       ...line(i, speaker, 'We will'),
       end: i * 5 + 1,
       is_final: false,
       isStandIn,
+      ...given,
     })
   const ends = (i: number, speaker: number, given = {}) => hears({ ...line(i, speaker), isStandIn, ...given })
   const names = () => page.locator('[data-paragraph] [aria-haspopup=dialog]').allInnerTexts()
@@ -111,7 +112,12 @@ test('who is named while speaking gets the name, though the words stand at someb
   await page.keyboard.type('Carla\n')
   await expect.poll(names).toEqual(['Carla'])
 
+  // a typo is corrected while the sentence goes on, maybe with the next voice
   await begins(1, 1)
+  await pressNewest()
+  await page.keyboard.type('Emli\n')
+  await expect.poll(names).toEqual(['Carla', 'Emli'])
+  await begins(1, 1, { end: 9.5 })
   await pressNewest()
   await page.keyboard.type('Emil\n')
   await expect.poll(names).toEqual(['Carla', 'Emil'])
