@@ -128,6 +128,31 @@ export class MeetingIndex {
     })
   }
 
+  /**
+   * Lists the account's meetings that are in its save folder, but in neither its list nor its trash: they came from
+   * another computer, or back from a backup. Returns their ids. Whoever changes the `busyIds` lists those.
+   */
+  async listFound(userId: UserId, busyIds: () => Promise<string[]>): Promise<string[]> {
+    const owner = this.#ownerOf(userId)
+    const saveFolder = this.#saveFolder()
+    const hasList = await exists(this.indexPath(userId))
+    // without a list, this makes it from the folders
+    const entries = await this.loadIndex(userId)
+    const folders = await unlistedFolders(saveFolder, entries)
+    const rows = await newRows(folders, entries, metadata => isOwnedBy(metadata, owner))
+    const trashed = await readIndexFile(join(this.#userData, `meeting-trash-${userId}.json`))
+    const others = new Set([...(trashed ?? []).map(({ id }) => id), ...(await busyIds())])
+    let found = rows.filter(({ id }) => !others.has(id))
+    if (found.length) {
+      await this.updateIndex(userId, latest => {
+        const listed = new Set(latest.map(({ id }) => id))
+        found = found.filter(({ id }) => !listed.has(id))
+        return [...found, ...latest]
+      })
+    }
+    return [...(hasList ? [] : entries), ...found].map(({ id }) => id)
+  }
+
   /** Removes folders with nothing but copies of transcripts whose meetings are in no account's list or trash. */
   async removeLeftCopies(): Promise<void> {
     const names = await readdir(this.#userData)
@@ -238,17 +263,11 @@ export class MeetingIndex {
     const listed = new Set(copy.map(({ id }) => id))
     const isOurs = (metadata: MeetingMetadata) =>
       listed.has(metadata.meeting_id) || isOwnedBy(metadata, owner)
-    const known = new Set(rows.map(({ id }) => id))
-    const found: Entries = []
-    for (const entry of await inBatches(folders, folder => entryOfFolder(folder, isOurs))) {
-      if (!entry || known.has(entry.id)) continue
-      known.add(entry.id)
-      found.push(entry)
-    }
+    const found = await newRows(folders, rows, isOurs)
     if (found.length) console.warn(`[Index] ${found.length} meetings came back from their folders`)
     const entries = [...found, ...rows]
     // also an empty list, or every reader would look through the folders again
-    if (entries.length || folders.length) await this.#write(entries, userId)
+    if (entries.length || folders.length || copy.length) await this.#write(entries, userId)
     return entries
   }
 }
@@ -288,6 +307,17 @@ async function foldersIn(parent: string): Promise<string[]> {
   const folders = children.filter(child => child.isDirectory()).map(({ name }) => name)
   const others = folders.filter(name => name !== TRASH_FOLDER && !name.startsWith('.'))
   return others.sort().map(name => join(parent, name))
+}
+
+/** Of several copies of a meeting, the first one counts. */
+async function newRows(
+  folders: readonly string[],
+  listed: Entries,
+  isOurs: (metadata: MeetingMetadata) => boolean,
+): Promise<Entries> {
+  const known = new Set(listed.map(({ id }) => id))
+  const rows = await inBatches(folders, folder => entryOfFolder(folder, isOurs))
+  return rows.filter(row => row !== null).filter(({ id }) => !known.has(id) && known.add(id))
 }
 
 async function entryOfFolder(

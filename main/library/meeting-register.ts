@@ -1,9 +1,11 @@
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { MeetingEvent, MeetingIndexEntry, MeetingOwner } from '../../common/meeting.ts'
 import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { Listeners } from '../basics/listeners.ts'
+import { SingleFlight } from '../basics/single-flight.ts'
 import { mainText } from '../texts/main-text.ts'
 import { changedElsewhere } from './edit-meeting.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
@@ -54,12 +56,16 @@ export class MeetingRegister {
   readonly #names = new KeyedLock()
   readonly #listeners = new Listeners<MeetingEvent>('library')
   readonly subscribe = this.#listeners.add
+  readonly #searches = new SingleFlight<void>()
+  readonly #searched = new Set<string>()
   userId: UserId = null
   email: string | null = null
   /** Runs before a change is written, so that no crash can come between the change and its push. */
   beforeChange: ChangeHook = async () => {}
   /** Runs before a meeting's files go, which may be long after its deletion. */
   beforeRemoval: (folder: string, ownerUserId: UserId) => Promise<void> = async () => {}
+  /** Runs when meetings were found that no page has shown yet. */
+  onFound = () => {}
 
   constructor(userData: string, saveFolder: () => string) {
     this.index = new MeetingIndex(userData, saveFolder, userId => this.ownerOf(userId))
@@ -227,6 +233,26 @@ export class MeetingRegister {
         return folder
       }
       return null
+    })
+  }
+
+  /** Looks for meetings that the account's list lacks, once in each save folder, as soon as its disk is there. */
+  takeFoundIn(saveFolder: string): Promise<void> {
+    const { userId } = this
+    const key = JSON.stringify([userId, saveFolder])
+    return this.#searches.run(key, async () => {
+      if (this.#searched.has(key)) return
+      // a disk that is away may leave an empty folder in its place
+      const isThere = (await readdir(saveFolder).catch(() => [])).length > 0
+      if (!isThere || this.userId !== userId) return
+      const found = await this.index.listFound(userId, () => this.#changes.meetingIds())
+      this.#searched.add(key)
+      if (found.length) this.onFound()
+      for (const id of found) {
+        // there may be hundreds, and others want the main loop too
+        await setImmediate()
+        if (this.userId === userId) this.emit('materialized', id)
+      }
     })
   }
 

@@ -239,6 +239,40 @@ describe('the list', () => {
     expect(await listed()).toEqual(['b1'])
   })
 
+  test('gains what its account has in a folder of an earlier computer, or back from a backup', async () => {
+    for (const [user, ids] of [
+      ['bert', ['b1']],
+      ['anna', ['m1', 'm2']],
+    ] as const) {
+      library.recordings.setLibraryUser(user, `${user}@tavrine.example`)
+      for (const id of ids) await save(id)
+    }
+    const earlier = library.saveFolder
+    library = openLibrary(join(profile, 'new'))
+    const told: string[] = []
+    library.recordings.onMeetingsFound(() => told.push('pages'))
+    library.recordings.subscribeMeetingEvents((...event) => told.push(event.join(' ')))
+    library.recordings.setLibraryUser('made-anew', 'Anna@tavrine.example')
+    await save('m3')
+    // its disk is away at first
+    await rename(earlier, `${earlier}-away`)
+    library.settings.defaultSavePath = earlier
+    expect(await listed()).toEqual(['m3'])
+    await rename(`${earlier}-away`, earlier)
+    await expect.poll(async () => (await listed()).sort()).toEqual(['m1', 'm2', 'm3'])
+    await expect.poll(() => told.sort()).toEqual(['materialized m1', 'materialized m2', 'pages', 'saved m3'])
+
+    const backup = join(profile, 'backup')
+    await cp(earlier, backup, { recursive: true })
+    await library.trash.moveToTrash(['m1'])
+    await library.recordings.deleteMeeting('m2')
+    await cp(backup, earlier, { recursive: true })
+    library = openLibrary(join(profile, 'new'), 'made-anew')
+    library.recordings.setLibraryUser('made-anew', 'Anna@tavrine.example')
+    library.settings.defaultSavePath = earlier
+    await expect.poll(async () => (await listed()).sort()).toEqual(['m2', 'm3'])
+  })
+
   test('keeps its meetings while their disk is away', async () => {
     await save('m1')
     await save('m2')

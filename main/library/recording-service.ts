@@ -1,5 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { withNewMessages } from '../../common/chat-merge.ts'
 import type {
   ChatMessage,
@@ -15,6 +16,7 @@ import type {
 } from '../../common/meeting.ts'
 import type { ShareInfo } from '../../common/share.ts'
 import type { TranscriptEdit } from '../../common/transcript/transcript-edit.ts'
+import { messageOf } from '../../common/values.ts'
 import { readText, replaceFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { CodedError } from '../basics/requests.ts'
@@ -67,6 +69,9 @@ export interface SaveOptions {
   onlyNew?: boolean
 }
 
+/** Whoever reads the list waits this long for meetings that only the save folder has. */
+const SEARCH_MS = 300
+
 /**
  * `accessLike`: nobody may read the meeting who can't read all of these; of none, nobody but its owner. Left out, the
  * owner's choice for new meetings decides.
@@ -111,6 +116,11 @@ export class RecordingService {
   /** The hook is awaited before a meeting that comes to be on this device is first saved, and when its recording begins. */
   beforeNewMeeting(hook: NewMeetingHook): void {
     this.#beforeNewMeeting = hook
+  }
+
+  /** The hook runs when the list has more meetings than pages were shown, because they were found in the save folder. */
+  onMeetingsFound(hook: () => void): void {
+    this.#register.onFound = hook
   }
 
   /** The hook is awaited before the files of a meeting that has a share link are deleted. */
@@ -206,6 +216,11 @@ export class RecordingService {
   /** Newest first. */
   async getMeetingsList(): Promise<MeetingIndexEntry[]> {
     const userId = this.#register.userId
+    const search = this.#register
+      .takeFoundIn(this.getSavePath())
+      .catch(error => console.warn('[Index] could not look for meetings:', messageOf(error)))
+    // a drive in the network answers late, and then pages hear of what was found
+    await Promise.race([search, sleep(SEARCH_MS, undefined, { ref: false })])
     let entries = await this.#register.index.loadIndex(userId)
     if (entries.some(isFromOlderBuild)) {
       entries = await this.#register.index.updateIndex(userId, backfilled)

@@ -9,6 +9,7 @@ import { LanguageMultiPicker } from '../kit/languages/LanguageMultiPicker.tsx'
 import { LanguageSelect } from '../kit/languages/LanguageSelect.tsx'
 import { Section, SettingsBlock, SettingsRow } from '../kit/Section.tsx'
 import { SwitchRow } from '../kit/SettingRows.tsx'
+import { reloadMeetings } from '../store/meeting-list.ts'
 import { useTranslate } from '../texts/language.tsx'
 import type { ShowOutcome } from './badge.tsx'
 import styles from './SettingsPage.module.css'
@@ -82,7 +83,10 @@ export function RecordingSection({ settings: { values, save, adopt }, showOutcom
   const chooseFolder = async () => {
     const result = await resultOf(bridge()?.settings.chooseSavePath())
     showOutcome(result, true)
-    if (result.success && result.data) adopt({ defaultSavePath: result.data })
+    if (!result.success || !result.data) return
+    adopt({ defaultSavePath: result.data })
+    // there may be meetings from an earlier computer
+    await reloadMeetings()
   }
   return (
     <Section title={t('settings.recording')}>
