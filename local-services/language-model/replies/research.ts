@@ -1,7 +1,7 @@
 import type { ReplyForm } from '../reply-forms.ts'
 import { inLanguageOf, withStandInNotice } from '../stand-in-notice.ts'
 import { bestMatches } from './best-quotes.ts'
-import { fitting } from './home-answer/answer.ts'
+import { fitting, lineOf } from './home-answer/answer.ts'
 import { readPrompt } from './home-answer/prompt.ts'
 import { readQuestion } from './home-answer/question.ts'
 
@@ -11,14 +11,15 @@ const questionOf = (prompt: string) => /^QUESTION:\s(.*)/m.exec(prompt)?.[1] ?? 
 
 const questionIn = (prompt: string) => readQuestion(questionOf(prompt), readPrompt(prompt))
 
-/** The days and people that the question names. */
+/** The days and people that the question names, and whether it is for promises. */
 export const researchPlan: ReplyForm = {
   name: 'researchPlan',
   asks: ({ system }) => system.startsWith('You plan a search'),
   reply: ({ user }) => {
-    const { by, to, with: either, days } = questionIn(user)
+    const { kind, by, to, with: either, days } = questionIn(user)
     const [time = null] = days
-    return JSON.stringify({ entities: [...by, ...to, ...either], time })
+    const intent = kind === 'commitment' ? 'commitments' : undefined
+    return JSON.stringify({ entities: [...by, ...to, ...either], time, intent })
   },
 }
 
@@ -35,12 +36,15 @@ export const researchRead: ReplyForm = {
   },
 }
 
-/** The claims as a list. About one matter each part that was read has some, so only the best count. */
+/** The promises that the memory has, else the claims. About one matter each part that was read has some, so only the best count. */
 export const researchSynthesis: ReplyForm = {
   name: 'researchSynthesis',
   asks: ({ system }) => system.startsWith('You write the final answer to a research question'),
   isProse: () => true,
   reply: ({ user }) => {
+    const question = questionIn(user)
+    const promises = question.kind === 'commitment' ? fitting(question, readPrompt(user)) : []
+    if (promises.length > 0) return promises.map(lineOf).join('\n')
     const claims = (user.match(/^- .* \[S\d+\]/gm) ?? []).map(text => ({ text }))
     const best = bestMatches(claims, questionOf(user), MOST_LINES)
     const isList = /^INTENT: (?:commitments|decisions|summary)/m.test(user)

@@ -82,13 +82,15 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     late: [asked.filter(({ state }) => state === 'late')],
     done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
-  if (question.matter.length === 0) return wanted.find(some => some.length > 0) ?? []
+  const isKnown = question.matter.length > 0 && closest(question, asked).length > 0
+  // what no promise has only describes them: "pending"
+  if (!isKnown && !question.isPointedAt) return wanted.find(some => some.length > 0) ?? []
   const found = wanted.map(some => closest(question, some)).find(some => some.length > 0)
+  if (found || isKnown) return found ?? []
   // not every promise is remembered
-  const isKnown =
-    closest(question, asked).length > 0 || question.state === 'late' || question.state === 'done'
   const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))
-  return found ?? (isKnown ? [] : closest(question, ofPeopleAndDays(question, quotes)))
+  const quoted = closest(question, ofPeopleAndDays(question, quotes))
+  return quoted.length > 0 || question.asksForPromised ? quoted : closest(question, statements)
 }
 
 function ofPeopleAndDays(
@@ -186,7 +188,7 @@ const distinct = (statements: Statement[]) =>
     same => same.find(({ isQuote }) => isQuote) ?? same[0]!,
   )
 
-function lineOf({ text, speaker, isQuote, passage }: Statement): string {
+export function lineOf({ text, speaker, isQuote, passage }: Statement): string {
   const said = isQuote ? `${speaker}: "${text}"` : text.startsWith(speaker) ? text : `${speaker}: ${text}`
   return `- ${said}${passage?.key ? ` [${passage.key}]` : ''}`
 }

@@ -26,6 +26,9 @@ export interface Question {
   isLastMeeting: boolean
   /** The words that are left without names, days and general words; apart from them "price" and the like, and names. */
   matter: string[]
+  /** "About the boat", not "pending". */
+  isPointedAt: boolean
+  asksForPromised: boolean
   sortWords: string[]
   names: string[]
   /** What an answer has in it. */
@@ -34,25 +37,29 @@ export interface Question {
   asksAboutUser: boolean
 }
 
+/** What asks for promises. */
 const PROMISES =
-  anyOf(`promises?, promised, commitments?, owes?, owed, tasks, to-?dos?(?: lists?)?, task lists?, action items?, follow-?ups?, next steps?, overdue,
-  due(?! to\\b), (?:have|need|got|supposed) to do(?! with), (?:should|must) I do, have I (?:finished|completed), 約束, タスク, 宿題, やること`)
+  anyOf(`promises?, promised, commit(?:ted)?, commitments?, owes?, owed, (?:tasks?|to[- ]?do['’]?s?)(?: lists?)?,  actions?, next steps?,
+  (?:action|open) (?:items?|points?), follow-ups?, I (?:have|need|got|ought) to, gotta, should I, must I, supposed to,
+  約束, タスク, 宿題, やること, やるべき, すべき, しなければ, すればいい`)
 /** Not "tasks", which are to be done. */
-const PROMISED = anyOf('promised?, 約束し')
+const PROMISED = anyOf('promised?, owes?, owed, 約束し')
 const DECISIONS = anyOf('decided?, decisions?, agreed?, 決め, 決ま, 決定事項, 決定')
 
+/** How far something is. They ask for promises if the question has no matter: "What is left?" */
 const LATE = anyOf('overdue, late, 期限切れ, 期限を過ぎ, 遅れ')
-const DONE = anyOf('finished, completed, done, kept, keep, delivered, 完了した, 終わった, 終えた, 守った')
-/** "Which tasks should have been finished?" and "Have I finished all?" ask for the others. */
-const NOT_DONE = anyOf(
-  'should, have to, not, left, still, nobody, never, open, unfinished, ^have, ^has, 未完了',
+const OPEN = anyOf(
+  `open, left, next, still, pending, outstanding, unfinished, remain(?:s|ing)?, due, not, never, nobody, (?:have|has|is|are|did)n['’]?t,
+  needs?, should, to (?:be|do|finish), ^have, ^has, 未完了, 残っ, 残り, まだ, 次`,
+)
+const DONE = anyOf(
+  'finish(?:ed)?, completed, done, kept, keep, delivered, 完了した, 終わった, 終えた, 守った',
 )
 
 /** These ask when a promise was made, unless the others ask when it is to be kept. */
 const MADE = anyOf('did, promised, made, from, 約束し, 約束は')
 const DUE = anyOf('to do, due, by, until, まで')
-const ANYBODY = anyOf('clients?, customers?, people, new')
-const DUE_DAY = anyOf('today, tomorrow, (?:mon|tues|wednes|thurs|fri|satur|sun)day')
+const DUE_DAY = anyOf('today, tomorrow, (?:mon|tues|wednes|thurs|fri|satur|sun)day, 今日, 明日')
 
 const AMOUNT =
   anyOf(`how much, how many, how (?:high|big|large), expensive, costs?, prices?, pay, budget, fees?,
@@ -72,16 +79,21 @@ const SAID =
 /** "Who is Ben?" and "Who works with Ben?" are about himself. */
 const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
+/** How a question asks, whatever it is about. */
 const GENERAL =
-  anyOf(`task, working, meet, met, see, saw, speak, spoke, open, show, remind, brief, made?, make, ^list, list of,
-  happen(?:s|ed)?, across, so far, catch, miss(?:ed)?, anybody, anyone, everything, anything new, is new, important, urgent, main, key, latest,
+  anyOf(`working, meet, met, see, saw, speak, spoke, show, remind, brief, made?, make, ^list, (?:you|please) list, list of, else,
+  happen(?:s|ed)?, across, so far, catch, miss(?:ed)?, (?:any|some|every)(?:body|one|thing), anything new, is new, important, urgent, main, key, latest,
   summary, overview, recap, news, updates?, highlights?, takeaways?, outcomes?, results?, topics?, points?,
-  会議, 打ち合わせ, 教え, 一覧, 話題, 出来事, 内容, 要約, 要点, 概要, 重要, 大事, 最後, 前回, 最近, 何, 誰`)
+  会議, 打ち合わせ, 教え, 一覧, 話題, 出来事, 内容, 要約, 要点, 概要, 重要, 大事, 最後, 前回, 最近, 何, 誰, 他`)
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^さん?について/i
 const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^(?:さん|様|氏)?[にへ]/i
 const WITH = /\b(?:with|for|between) (?:the )?$|^(?:さん|様|氏)?と/i
+/** What follows these is the matter: "promised to paint the boat". Japanese says it before them. */
+const POINTED_AT = /\b(?:about|for|with|promised?|owes?)\b(.*)|(.*)(?:について|(?<!まで)に)/i
+
+const GENERALS = [PROMISES, DECISIONS, LATE, DONE, OPEN, SAID, GENERAL]
 
 export function readQuestion(asked: string, prompt: Prompt): Question {
   // "I've finished the plan. What do I have to do? Thanks!"
@@ -90,29 +102,35 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
     .trim()
     .split(/(?<=[。!?])\s*(?=\S)|(?<=\w{4}\.)\s+(?=\S)/)
   const questions = sentences.filter(each => each.endsWith('?'))
-  const text = (questions.length > 0 ? questions : sentences).join(' ')
-  const kind = PROMISES.test(text) ? 'commitment' : DECISIONS.test(text) ? 'decision' : null
-
+  const text = (questions.length > 0 ? questions : sentences)
+    .join(' ')
+    .replace(/\b(what|who|where|when|how)s\b/gi, "$1's")
   const time = parseTimePhrase(text, prompt.today)
   const phrase = time.matched ?? ''
+  const sort = AMOUNT.test(text) ? HAS_AMOUNT : TIME.test(text) ? HAS_TIME : null
+  // "in May" names nobody
+  const timeless = text.replace(new RegExp(escapeRegExp(phrase), 'i'), phrase && ' ')
+  const asksHowFar = [LATE, OPEN, DONE].some(list => list.test(text)) && !sort
+  const kind = PROMISES.test(text)
+    ? 'commitment'
+    : DECISIONS.test(text)
+      ? 'decision'
+      : asksHowFar && wordsWithout(peopleIn(timeless, prompt, true).rest, ...GENERALS, DUE_DAY).length === 0
+        ? 'commitment'
+        : null
+
   // "What have I promised on Friday?"
   const looksBack = kind === 'commitment' ? /\bdid\b|た/i : /\b(?:did|was|were|\w+ed)\b|た/i
   const looksAhead = (time.mayBeNext || time.month) && !looksBack.test(text)
   const asksWhenDue = kind === 'commitment' && (!MADE.test(text) || DUE.test(text))
 
-  // "in May" names nobody
-  const { rest, names, ...people } = peopleIn(
-    text.replace(new RegExp(escapeRegExp(phrase), 'i'), ' '),
-    prompt,
-  )
-  const wordsWithout = (...lists: RegExp[]) => {
-    const all = looksAhead ? `${rest} ${phrase}` : rest
-    return wordsIn(lists.reduce((left, list) => left.replace(new RegExp(list, 'gi'), ' '), all))
-  }
-  const general = [PROMISES, DECISIONS, LATE, DONE, NOT_DONE, SAID, GENERAL]
-  if (kind === 'commitment') general.push(DUE_DAY, ANYBODY)
-  const matter = wordsWithout(...general, AMOUNT, TIME)
-  const sortWords = wordsWithout(...general).filter(word => !matter.includes(word))
+  const { rest, names, ...people } = peopleIn(timeless, prompt, kind === 'commitment')
+  const all = looksAhead ? `${rest} ${phrase}` : rest
+  const general = kind === 'commitment' ? [...GENERALS, DUE_DAY] : GENERALS
+  const pointedAt =
+    kind === 'commitment' ? wordsWithout(POINTED_AT.exec(rest)?.slice(1).join('') ?? '', ...general) : []
+  const matter = pointedAt.length > 0 ? pointedAt : wordsWithout(all, ...general, AMOUNT, TIME)
+  const sortWords = wordsWithout(all, ...general).filter(word => !matter.includes(word))
   const isGeneral = kind || phrase || time.lastTime || names.length > 0
   return {
     kind,
@@ -124,10 +142,12 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
     days: looksAhead || asksWhenDue ? [] : [time.meant, time.range].filter(range => range !== null),
     isLastMeeting: time.lastTime,
     // "Where is the key?" has nothing else
-    matter: matter.length + sortWords.length > 0 || isGeneral ? matter : wordsWithout(),
+    matter: matter.length + sortWords.length > 0 || isGeneral ? matter : wordsIn(all),
+    isPointedAt: pointedAt.length > 0,
+    asksForPromised: PROMISED.test(text),
     sortWords,
     names,
-    sort: AMOUNT.test(text) ? HAS_AMOUNT : TIME.test(text) ? HAS_TIME : null,
+    sort,
     asksLastTime: LAST.test(text) && TIME.test(text),
     asksAboutUser: ABOUT_USER.test(text),
   }
@@ -135,7 +155,7 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
 
 function stateIn(text: string): Question['state'] {
   if (LATE.test(text)) return 'late'
-  if (NOT_DONE.test(text)) return 'open'
+  if (OPEN.test(text)) return 'open'
   return DONE.test(text) ? 'done' : PROMISED.test(text) ? 'any' : 'open'
 }
 
@@ -146,6 +166,9 @@ function comingDay(name = '', today: string): string {
   return (name && new RegExp(`${weekday}\\S* ([\\d-]+)`, 'i').exec(comingDays(today))?.[1]) || ''
 }
 
+const wordsWithout = (text: string, ...lists: RegExp[]) =>
+  wordsIn(lists.reduce((left, list) => left.replace(new RegExp(list, 'gi'), ' '), text))
+
 /** The stems of the words that tell something, each once. */
 export function wordsIn(text: string): string[] {
   const words = tokenize(text).filter(word => telltaleWords(word).length > 0 && !/^[ぁ-ん]+$/.test(word))
@@ -153,12 +176,11 @@ export function wordsIn(text: string): string[] {
 }
 
 /** Who is named, in which role, and the question without them. */
-function peopleIn(text: string, { user, named, others }: Prompt) {
+function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises: boolean) {
   const roles = { by: [] as string[], to: [] as string[], with: [] as string[] }
   const known = new Map<string, string[]>()
-  const asksForPromises = PROMISES.test(text)
   for (const word of ['i', '私', '僕']) known.set(word, asksForPromises || SAID.test(text) ? [user] : [])
-  for (const word of ['me', 'my', 'mine', '自分']) known.set(word, asksForPromises ? [user] : [])
+  for (const word of ['for me', 'me', 'my', 'mine', '自分']) known.set(word, asksForPromises ? [user] : [])
   for (const contact of [...named, ...others]) {
     const isNamed = named.includes(contact)
     const called = nameIn(text, contact, isNamed)?.toLowerCase()
