@@ -17,7 +17,7 @@ export const researchPlan: ReplyForm = {
   asks: ({ system }) => system.startsWith('You plan a search'),
   reply: ({ user }) => {
     const { kind, by, to, with: either, days } = questionIn(user)
-    const [time = null] = days
+    const [[time] = []] = days
     const intent = kind === 'commitment' ? 'commitments' : undefined
     return JSON.stringify({ entities: [...by, ...to, ...either], time, intent })
   },

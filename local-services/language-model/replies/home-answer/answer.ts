@@ -1,4 +1,5 @@
 /** The last of three steps to an answer: the statements that fit the question. */
+import type { TimeRange } from '../../../../common/memory/search.ts'
 import { dateInRange } from '../../../../common/questions/time-phrases.ts'
 import type { ReplyForm } from '../../reply-forms.ts'
 import { withoutEnd } from '../../spoken-lines.ts'
@@ -65,6 +66,8 @@ export function fitting(question: Question, { statements, isSure }: Prompt): Sta
   return kind === 'decision' ? distinct(asked.filter(isDecision)) : ofEachMeeting(asked, isOfTime)
 }
 
+const isIn = (day: string, ranges: TimeRange[]) => ranges.some(range => dateInRange(day, range))
+
 const isDecision = ({ kind }: Statement) => kind === 'decision'
 
 function promisesFor(question: Question, statements: Statement[]): Statement[] {
@@ -90,7 +93,7 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   // not every promise is remembered
   const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))
   const quoted = closest(question, ofPeopleAndDays(question, quotes))
-  return quoted.length > 0 || question.asksForPromised ? quoted : closest(question, statements)
+  return quoted.length > 0 || question.asksWhatWasPromised ? quoted : closest(question, statements)
 }
 
 function ofPeopleAndDays(
@@ -103,7 +106,7 @@ function ofPeopleAndDays(
       (to.length === 0 || (!to.includes(speaker) && listeners.some(name => to.includes(name)))) &&
       (either.length === 0 || [speaker, ...listeners].some(name => either.includes(name))),
   )
-  const during = days.map(range => asked.filter(({ day }) => !day || dateInRange(day, range)))
+  const during = days.map(ranges => asked.filter(({ day }) => !day || isIn(day, ranges)))
   const newest = asked
     .map(({ day }) => day)
     .sort()
@@ -117,7 +120,7 @@ function ofEachMeeting(statements: Statement[], isOfTime: boolean): Statement[] 
   const quotes = distinct(statements.filter(({ isQuote }) => isQuote))
   const meetings = [...Map.groupBy(quotes, ({ day, passage }) => `${day} ${passage?.title}`).values()]
   const best = meetings.map(said => {
-    const telling = said.filter(({ text }) => wordsIn(text).length > 1)
+    const telling = said.filter(({ text }) => wordsIn(text).length > 2)
     return [...said.filter(isDecision), ...telling.filter(each => !isDecision(each)), ...said]
   })
   if (best.length === 1) return [...new Set(best[0])].slice(0, MOST_FITTING)
@@ -139,7 +142,7 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
   const { sortWords, names, days, kind, sort, with: either } = question
   const quoted = question.asksWhatWasSaid ? question.by : []
   const all = distinct(statements)
-  const words = all.map(({ speaker, text }) => new Set(wordsIn(`${speaker} ${text}`)))
+  const words = all.map(({ speaker, answers, text }) => new Set(wordsIn(`${speaker} ${answers} ${text}`)))
   // whoever is asked about answers what others say: "The tyres are dearer." "And a tenth of them had cracks."
   const nearby = new Map(
     all.map(({ passage }) => [
@@ -161,30 +164,31 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
     const shared = weigh(asked) + near.length / 2
     const fits = [
       quoted.includes(speaker),
-      days.some(range => dateInRange(day, range)),
+      isIn(day, days.flat()),
       sort?.test(text),
       asked === sortWords && (either.includes(speaker) || weigh(names) > 0),
       kind && statement.kind === kind,
     ].filter(Boolean).length
-    const score =
-      shared &&
-      (shared + (asked === sortWords ? 0 : weigh(sortWords)) + weigh(names) / 3) *
-        2 ** fits *
-        (1 - (0.3 * place) / all.length)
-    return { statement, score }
+    const worth =
+      shared && (shared + (asked === sortWords ? 0 : weigh(sortWords)) + weigh(names) / 3) * 2 ** fits
+    return { statement, worth, score: worth * (1 - (0.3 * place) / all.length) }
   })
   const found = scored.filter(({ score }) => score > 0)
   const theirs = found.filter(({ statement }) => quoted.includes(statement.speaker))
   const best = (theirs.length > 0 ? theirs : found).sort((a, b) => b.score - a.score)
-  return best
-    .filter(({ score }) => score >= LEAST_SCORE * best[0]!.score)
-    .slice(0, MOST_FITTING)
-    .map(({ statement }) => statement)
+  return (
+    best
+      .filter(({ score }) => score >= LEAST_SCORE * best[0]!.score)
+      .slice(0, MOST_FITTING)
+      // of what tells the same, the newest comes first
+      .sort((a, b) => b.worth - a.worth || b.statement.day.localeCompare(a.statement.day))
+      .map(({ statement }) => statement)
+  )
 }
 
 /** What the memory and a passage tell alike is quoted. */
 const distinct = (statements: Statement[]) =>
-  [...Map.groupBy(statements, ({ text }) => withoutEnd(text)).values()].map(
+  [...Map.groupBy(statements, ({ answers, text }) => answers + withoutEnd(text)).values()].map(
     same => same.find(({ isQuote }) => isQuote) ?? same[0]!,
   )
 

@@ -38,6 +38,8 @@ export interface Statement {
   /** When it is due. */
   due: string
   isQuote: boolean
+  /** The question right before a short answer. */
+  answers: string
   passage: Passage | undefined
 }
 
@@ -140,6 +142,7 @@ function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => s
       state: stateIn(traits),
       due: /, due ([\d-]+)/.exec(traits)?.[1] ?? (/\btoday\b/i.test(text) ? day : ''),
       isQuote: false,
+      answers: '',
       passage,
       isOver: /, (?:wrong according to the user|superseded|cancelled)\b/.test(traits),
     }
@@ -166,17 +169,23 @@ function stateIn(traits: string): Statement['state'] {
 }
 
 function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement[] {
-  return tellingSentences(linesOf(passage)).map(({ speaker, text }) => ({
-    text,
-    speaker: nameOf(speaker),
-    to: passage.speakers,
-    day: passage.day,
-    kind: isDecision(text) ? 'decision' : promised(text).length > 0 ? 'commitment' : '',
-    state: 'open',
-    due: '',
-    isQuote: true,
-    passage,
-  }))
+  return linesOf(passage).flatMap((line, i, lines) => {
+    const before = lines[i - 1]?.text ?? ''
+    const said = tellingSentences([line])
+    const isAnswer = said.length === 0 && isQuestion(before)
+    return (isAnswer ? [line] : said).map(({ speaker, text }) => ({
+      text,
+      speaker: nameOf(speaker),
+      to: passage.speakers,
+      day: passage.day,
+      kind: isDecision(text) ? 'decision' : promised(text).length > 0 ? 'commitment' : '',
+      state: 'open',
+      due: '',
+      isQuote: true,
+      answers: isQuestion(before) ? before : '',
+      passage,
+    }))
+  })
 }
 
 function linesOf({ key, text }: Passage): SpokenLine[] {

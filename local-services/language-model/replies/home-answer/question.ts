@@ -22,44 +22,46 @@ export interface Question {
   asksWho: boolean
   asksWhatWasSaid: boolean
   /** When it was said: as most people mean it, then as some do. None: at any time. */
-  days: TimeRange[]
+  days: TimeRange[][]
   isLastMeeting: boolean
   /** The words that are left without names, days and general words; apart from them "price" and the like, and names. */
   matter: string[]
-  /** "About the boat", not "pending". */
-  isPointedAt: boolean
-  asksForPromised: boolean
   sortWords: string[]
   names: string[]
+  /** "Tasks for the boat" are about it, while "pending tasks" may be any. */
+  isPointedAt: boolean
+  /** Only a promise answers "What did I promise about the boat?" */
+  asksWhatWasPromised: boolean
   /** What an answer has in it. */
   sort: RegExp | null
   asksLastTime: boolean
   asksAboutUser: boolean
 }
 
-/** What asks for promises. */
+// The lists tell how people ask, never what about. Not every word needs a place in them: one that no promise has doesn't
+// matter in "What are my current tasks?"
+
 const PROMISES =
-  anyOf(`promises?, promised, commit(?:ted)?, commitments?, owes?, owed, (?:tasks?|to[- ]?do['’]?s?)(?: lists?)?,  actions?, next steps?,
-  (?:action|open) (?:items?|points?), follow-ups?, I (?:have|need|got|ought) to, gotta, should I, must I, supposed to,
-  約束, タスク, 宿題, やること, やるべき, すべき, しなければ, すればいい`)
-/** Not "tasks", which are to be done. */
+  anyOf(`promises?, promised, commit, committed, commitments?, owes?, owed, tasks?, to-?dos?, actions, next steps?,
+  (?:action|open) (?:items?|points?), follow[- ]?ups?, I (?:have|need|got) to(?! know), gotta, (?:should|must) I(?! know),
+  supposed to, on my plate, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = anyOf('promised?, owes?, owed, 約束し')
 const DECISIONS = anyOf('decided?, decisions?, agreed?, 決め, 決ま, 決定事項, 決定')
 
-/** How far something is. They ask for promises if the question has no matter: "What is left?" */
 const LATE = anyOf('overdue, late, 期限切れ, 期限を過ぎ, 遅れ')
 const OPEN = anyOf(
-  `open, left, next, still, pending, outstanding, unfinished, remain(?:s|ing)?, due, not, never, nobody, (?:have|has|is|are|did)n['’]?t,
-  needs?, should, to (?:be|do|finish), ^have, ^has, 未完了, 残っ, 残り, まだ, 次`,
+  `open, left, next, soon, due, pending, outstanding, remains?, needs?, should, to (?:do|be|finish), not, never,
+  (?:is|are|has|have|did)n['’]?t, ^has, ^have, まだ, 次`,
 )
 const DONE = anyOf(
-  'finish(?:ed)?, completed, done, kept, keep, delivered, 完了した, 終わった, 終えた, 守った',
+  'finish, finished, completed, done, kept, keep, delivered, 完了した, 終わった, 終えた, 守った',
 )
+/** Whom or when any task may be for. */
+const ANY_TASK = anyOf('work, lists?, clients?, customers?, today, tomorrow, \\w+day')
 
 /** These ask when a promise was made, unless the others ask when it is to be kept. */
 const MADE = anyOf('did, promised, made, from, 約束し, 約束は')
-const DUE = anyOf('to do, due, by, until, まで')
-const DUE_DAY = anyOf('today, tomorrow, (?:mon|tues|wednes|thurs|fri|satur|sun)day, 今日, 明日')
+const DUE = anyOf('by, until, due, まで')
 
 const AMOUNT =
   anyOf(`how much, how many, how (?:high|big|large), expensive, costs?, prices?, pay, budget, fees?,
@@ -79,74 +81,70 @@ const SAID =
 /** "Who is Ben?" and "Who works with Ben?" are about himself. */
 const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
-/** How a question asks, whatever it is about. */
 const GENERAL =
-  anyOf(`working, meet, met, see, saw, speak, spoke, show, remind, brief, made?, make, ^list, (?:you|please) list, list of, else,
-  happen(?:s|ed)?, across, so far, catch, miss(?:ed)?, (?:any|some|every)(?:body|one|thing), anything new, is new, important, urgent, main, key, latest,
-  summary, overview, recap, news, updates?, highlights?, takeaways?, outcomes?, results?, topics?, points?,
-  会議, 打ち合わせ, 教え, 一覧, 話題, 出来事, 内容, 要約, 要点, 概要, 重要, 大事, 最後, 前回, 最近, 何, 誰, 他`)
+  anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, (?:any|some|every)(?:body|one|thing),
+  happen(?:s|ed)?, so far, miss(?:ed)?, important, main, key, new, news, latest, updates?, summary, results?, topics?, points?,
+  会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 何, 誰, 他`)
+
+const HOW_PEOPLE_ASK = [PROMISES, DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^さん?について/i
 const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^(?:さん|様|氏)?[にへ]/i
 const WITH = /\b(?:with|for|between) (?:the )?$|^(?:さん|様|氏)?と/i
-/** What follows these is the matter: "promised to paint the boat". Japanese says it before them. */
-const POINTED_AT = /\b(?:about|for|with|promised?|owes?)\b(.*)|(.*)(?:について|(?<!まで)に)/i
-
-const GENERALS = [PROMISES, DECISIONS, LATE, DONE, OPEN, SAID, GENERAL]
+/** What a question for promises points at: "promised *to paint the boat*", 「*船*について」. */
+const POINTED_AT = /(?<=\b(?:about|for|with|to the|promised?|owes?)\s).*|.*(?=について|(?<!まで)に)/i
 
 export function readQuestion(asked: string, prompt: Prompt): Question {
   // "I've finished the plan. What do I have to do? Thanks!"
   const sentences = asked
     .normalize('NFKC')
     .trim()
+    .replace(/\b(what|when|where|who|how)s\b/gi, "$1's")
     .split(/(?<=[。!?])\s*(?=\S)|(?<=\w{4}\.)\s+(?=\S)/)
   const questions = sentences.filter(each => each.endsWith('?'))
-  const text = (questions.length > 0 ? questions : sentences)
-    .join(' ')
-    .replace(/\b(what|who|where|when|how)s\b/gi, "$1's")
+  const text = (questions.length > 0 ? questions : sentences).join(' ')
   const time = parseTimePhrase(text, prompt.today)
   const phrase = time.matched ?? ''
-  const sort = AMOUNT.test(text) ? HAS_AMOUNT : TIME.test(text) ? HAS_TIME : null
   // "in May" names nobody
-  const timeless = text.replace(new RegExp(escapeRegExp(phrase), 'i'), phrase && ' ')
-  const asksHowFar = [LATE, OPEN, DONE].some(list => list.test(text)) && !sort
-  const kind = PROMISES.test(text)
-    ? 'commitment'
-    : DECISIONS.test(text)
-      ? 'decision'
-      : asksHowFar && wordsWithout(peopleIn(timeless, prompt, true).rest, ...GENERALS, DUE_DAY).length === 0
-        ? 'commitment'
-        : null
+  const timeless = phrase ? text.replace(new RegExp(escapeRegExp(phrase), 'i'), ' ') : text
+  const sort = AMOUNT.test(text) ? HAS_AMOUNT : TIME.test(text) ? HAS_TIME : null
+  // "What is left?", but not "Which seats are left?"
+  const asksHowFar = !sort && !DECISIONS.test(text) && [LATE, OPEN, DONE].some(list => list.test(text))
+  const { rest, names, ...people } = peopleIn(timeless, prompt, asksHowFar || PROMISES.test(text))
+  const asksForPromises =
+    PROMISES.test(text) || (asksHowFar && wordsWithout([...HOW_PEOPLE_ASK, ANY_TASK], rest).length === 0)
+  const state = stateIn(text)
 
   // "What have I promised on Friday?"
-  const looksBack = kind === 'commitment' ? /\bdid\b|た/i : /\b(?:did|was|were|\w+ed)\b|た/i
+  const looksBack = asksForPromises ? /\bdid\b|た/i : /\b(?:did|was|were|\w+ed|\w+day['’]s)\b|た/i
   const looksAhead = (time.mayBeNext || time.month) && !looksBack.test(text)
-  const asksWhenDue = kind === 'commitment' && (!MADE.test(text) || DUE.test(text))
+  // nobody knows when something was done
+  const isAnyDay = looksAhead || (asksForPromises && (state === 'done' || !MADE.test(text) || DUE.test(text)))
+  // "last Wednesday" may be yesterday or a week before
+  const other = parseTimePhrase(phrase.replace(/^last (?=\w+day)/, 'last week '), prompt.today)
 
-  const { rest, names, ...people } = peopleIn(timeless, prompt, kind === 'commitment')
+  const asking = asksForPromises ? [...HOW_PEOPLE_ASK, ANY_TASK] : HOW_PEOPLE_ASK
+  const pointedAt = asksForPromises ? wordsWithout(asking, POINTED_AT.exec(rest)?.[0] ?? '') : []
   const all = looksAhead ? `${rest} ${phrase}` : rest
-  const general = kind === 'commitment' ? [...GENERALS, DUE_DAY] : GENERALS
-  const pointedAt =
-    kind === 'commitment' ? wordsWithout(POINTED_AT.exec(rest)?.slice(1).join('') ?? '', ...general) : []
-  const matter = pointedAt.length > 0 ? pointedAt : wordsWithout(all, ...general, AMOUNT, TIME)
-  const sortWords = wordsWithout(all, ...general).filter(word => !matter.includes(word))
-  const isGeneral = kind || phrase || time.lastTime || names.length > 0
+  const matter = pointedAt.length > 0 ? pointedAt : wordsWithout([...asking, AMOUNT, TIME], all)
+  const sortWords = wordsWithout(asking, all).filter(word => !matter.includes(word))
+  const isGeneral = asksForPromises || DECISIONS.test(text) || phrase || time.lastTime || names.length > 0
   return {
-    kind,
-    state: stateIn(text),
-    due: /\bdue\b/i.test(text) ? comingDay(DUE_DAY.exec(text)?.[0], prompt.today) : '',
+    kind: asksForPromises ? 'commitment' : DECISIONS.test(text) ? 'decision' : null,
+    state,
+    due: /\bdue\b/i.test(text) ? comingDay(text, prompt.today) : '',
     ...people,
     asksWho: WHO.test(text),
     asksWhatWasSaid: SAID.test(text),
-    days: looksAhead || asksWhenDue ? [] : [time.meant, time.range].filter(range => range !== null),
+    days: isAnyDay || !time.range ? [] : [[time.meant!, other.meant!], [time.range]],
     isLastMeeting: time.lastTime,
     // "Where is the key?" has nothing else
     matter: matter.length + sortWords.length > 0 || isGeneral ? matter : wordsIn(all),
-    isPointedAt: pointedAt.length > 0,
-    asksForPromised: PROMISED.test(text),
     sortWords,
     names,
+    isPointedAt: pointedAt.length > 0,
+    asksWhatWasPromised: PROMISED.test(text),
     sort,
     asksLastTime: LAST.test(text) && TIME.test(text),
     asksAboutUser: ABOUT_USER.test(text),
@@ -160,13 +158,14 @@ function stateIn(text: string): Question['state'] {
 }
 
 /** The next "Friday" as a date. */
-function comingDay(name = '', today: string): string {
+function comingDay(text: string, today: string): string {
+  const [name = ''] = /\b(?:tomorrow|\w+day)\b/i.exec(text) ?? []
   if (/today/i.test(name)) return today
   const weekday = /tomorrow/i.test(name) ? '' : name.slice(0, 3)
   return (name && new RegExp(`${weekday}\\S* ([\\d-]+)`, 'i').exec(comingDays(today))?.[1]) || ''
 }
 
-const wordsWithout = (text: string, ...lists: RegExp[]) =>
+const wordsWithout = (lists: RegExp[], text: string) =>
   wordsIn(lists.reduce((left, list) => left.replace(new RegExp(list, 'gi'), ' '), text))
 
 /** The stems of the words that tell something, each once. */
@@ -195,6 +194,8 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
     const [before, after] = [text.slice(0, at), text.slice(at + name.length)]
     const isAt = (place: RegExp) => place.test(before) || place.test(after)
     if (isAt(ABOUT)) return name
+    // "What did I promise my boss?"
+    if (/^my$/i.test(name) && roles.by.length > 0) return ' '
     // "Ben and Clara" have the same, and "my Lumo tasks" are mine
     if (!/(?:\band|,|\bor) $/i.test(before))
       role = isAt(WHOM) ? 'to' : isAt(WITH) || roles.by.length > 0 ? 'with' : 'by'
