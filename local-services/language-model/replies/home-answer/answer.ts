@@ -117,10 +117,10 @@ function ofPeopleAndDays(
 
 /** One line of each: what was decided there, else the first that names something. A single meeting has several. */
 function ofEachMeeting(statements: Statement[], isOfTime: boolean): Statement[] {
-  const quotes = distinct(statements.filter(({ isQuote }) => isQuote))
+  const quotes = distinct(statements.filter(({ isQuote, kind }) => isQuote && kind !== 'answer'))
   const meetings = [...Map.groupBy(quotes, ({ day, passage }) => `${day} ${passage?.title}`).values()]
   const best = meetings.map(said => {
-    const telling = said.filter(({ text }) => wordsIn(text).length > 2)
+    const telling = said.filter(({ text }) => wordsIn(text).length > 1)
     return [...said.filter(isDecision), ...telling.filter(each => !isDecision(each)), ...said]
   })
   if (best.length === 1) return [...new Set(best[0])].slice(0, MOST_FITTING)

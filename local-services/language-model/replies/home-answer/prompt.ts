@@ -1,6 +1,7 @@
 /** The first of three steps to an answer: what the prompt holds, in one shape. */
 import { CJK } from '../../../../common/scripts.ts'
 import { escapeRegExp } from '../../../../common/values.ts'
+import { telltaleWords } from '../../embeddings.ts'
 import { isDecision, promised } from '../../promises.ts'
 import { isQuestion, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../../spoken-lines.ts'
 
@@ -38,7 +39,7 @@ export interface Statement {
   /** When it is due. */
   due: string
   isQuote: boolean
-  /** The question right before a short answer. */
+  /** The question right before it. */
   answers: string
   passage: Passage | undefined
 }
@@ -171,18 +172,19 @@ function stateIn(traits: string): Statement['state'] {
 function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement[] {
   return linesOf(passage).flatMap((line, i, lines) => {
     const before = lines[i - 1]?.text ?? ''
-    const said = tellingSentences([line])
-    const isAnswer = said.length === 0 && isQuestion(before)
-    return (isAnswer ? [line] : said).map(({ speaker, text }) => ({
+    const answers = isQuestion(before) ? before : ''
+    const telling = tellingSentences([line])
+    const isShortAnswer = telling.length === 0 && answers && telltaleWords(line.text).length > 0
+    return (isShortAnswer ? [line] : telling).map(({ speaker, text }) => ({
       text,
       speaker: nameOf(speaker),
       to: passage.speakers,
       day: passage.day,
-      kind: isDecision(text) ? 'decision' : promised(text).length > 0 ? 'commitment' : '',
+      kind: isShortAnswer ? 'answer' : isDecision(text) ? 'decision' : promised(text)[0] ? 'commitment' : '',
       state: 'open',
       due: '',
       isQuote: true,
-      answers: isQuestion(before) ? before : '',
+      answers,
       passage,
     }))
   })

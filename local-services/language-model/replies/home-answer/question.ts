@@ -38,33 +38,30 @@ export interface Question {
   asksAboutUser: boolean
 }
 
-// The lists tell how people ask, never what about. Not every word needs a place in them: one that no promise has doesn't
-// matter in "What are my current tasks?"
+// The lists tell how people ask, never what about. "What are my current tasks?" needs no "current" in them: a word that no
+// promise has doesn't count.
 
 const PROMISES =
-  anyOf(`promises?, promised, commit, committed, commitments?, owes?, owed, tasks?, to-?dos?, actions, next steps?,
-  (?:action|open) (?:items?|points?), follow[- ]?ups?, I (?:have|need|got) to(?! know), gotta, (?:should|must) I(?! know),
-  supposed to, on my plate, 約束, タスク, 宿題, やること, べき, しなければ`)
-const PROMISED = anyOf('promised?, owes?, owed, 約束し')
-const DECISIONS = anyOf('decided?, decisions?, agreed?, 決め, 決ま, 決定事項, 決定')
+  anyOf(`promise, commit, commitment, owe, task, to-do, todo, actions, action item, action point, open item, open point, next step,
+  follow-up, follow up, I have to, I need to(?! know), I got to, gotta, should I(?! know), must I, supposed to, I would do, I['’]d do, on my plate,
+  約束, タスク, 宿題, やること, べき, しなければ`)
+const PROMISED = anyOf('promise, owe, 約束し')
+const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
 const LATE = anyOf('overdue, late, 期限切れ, 期限を過ぎ, 遅れ')
-const OPEN = anyOf(
-  `open, left, next, soon, due, pending, outstanding, remains?, needs?, should, to (?:do|be|finish), not, never,
-  (?:is|are|has|have|did)n['’]?t, ^has, ^have, まだ, 次`,
-)
-const DONE = anyOf(
-  'finish, finished, completed, done, kept, keep, delivered, 完了した, 終わった, 終えた, 守った',
-)
-/** Whom or when any task may be for. */
-const ANY_TASK = anyOf('work, lists?, clients?, customers?, today, tomorrow, \\w+day')
+const OPEN =
+  anyOf(`open, left, next, soon, due, pending, outstanding, remain, need, should, have to, to do, to be, not, never,
+  (?:is|are|has|have|did)n['’]?t, ^has, ^have, まだ, 次`)
+const DONE = anyOf('finish, completed, done, keep, kept, delivered, 完了した, 終わった, 終えた, 守った')
+/** For whom or when any task may be. */
+const ANY_TASK = anyOf('work, list, client, customer, tomorrow, \\w+day(?!s)')
 
 /** These ask when a promise was made, unless the others ask when it is to be kept. */
 const MADE = anyOf('did, promised, made, from, 約束し, 約束は')
 const DUE = anyOf('by, until, due, まで')
 
 const AMOUNT =
-  anyOf(`how much, how many, how (?:high|big|large), expensive, costs?, prices?, pay, budget, fees?,
+  anyOf(`how much, how many, how high, how big, how large, expensive, cost, price, pay, budget, fee,
   いくら, 価格, 料金, 費用, 金額, 予算`)
 const HAS_AMOUNT =
   /\d{3}|[$€£¥]|\b(?:two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|(?:twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|million|dollars|euros|pounds|percent)\b|[\d万]円/i
@@ -74,24 +71,23 @@ const HAS_TIME =
 const LAST = anyOf('last, 最後')
 const ABOUT_USER =
   /^(?:who am I|where do I work|what do I do|what .* about me|what(?:['’]s| is) my (?:job|role|company|name)|私は誰.*|私の(?:会社|仕事|役職|名前)は.*)\W*$/i
-const SAID =
-  anyOf(`says?, said, tells?, told, mention(?:ed)?, think, thought, want(?:s|ed)?, expect(?:s|ed)?, explain(?:ed)?, suggest(?:ed)?,
-  propose[sd]?, 言[いっ], 話し, 思っ`)
+const SAID = anyOf(`say, said, tell, told, mention, think, thought, want, expect, explain, suggest, propose,
+  言[いっ], 話し, 思っ`)
 
 /** "Who is Ben?" and "Who works with Ben?" are about himself. */
 const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
-  anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, (?:any|some|every)(?:body|one|thing),
-  happen(?:s|ed)?, so far, miss(?:ed)?, important, main, key, new, news, latest, updates?, summary, results?, topics?, points?,
+  anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
+  happen, so far, miss, important, main, key, new, latest, update, summary, result, topic, point,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 何, 誰, 他`)
 
 const HOW_PEOPLE_ASK = [PROMISES, DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
 
 /** What stands before a name, or in Japanese after it. */
-const ABOUT = /\babout (?:the )?$|^さん?について/i
-const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^(?:さん|様|氏)?[にへ]/i
-const WITH = /\b(?:with|for|between) (?:the )?$|^(?:さん|様|氏)?と/i
+const ABOUT = /\babout (?:the )?$|^について/i
+const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^[にへ]/i
+const WITH = /\b(?:with|for|between) (?:the )?$|^と/i
 /** What a question for promises points at: "promised *to paint the boat*", 「*船*について」. */
 const POINTED_AT = /(?<=\b(?:about|for|with|to the|promised?|owes?)\s).*|.*(?=について|(?<!まで)に)/i
 
@@ -104,39 +100,41 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
     .split(/(?<=[。!?])\s*(?=\S)|(?<=\w{4}\.)\s+(?=\S)/)
   const questions = sentences.filter(each => each.endsWith('?'))
   const text = (questions.length > 0 ? questions : sentences).join(' ')
+  const has = (...lists: RegExp[]) => lists.some(list => list.test(text))
   const time = parseTimePhrase(text, prompt.today)
   const phrase = time.matched ?? ''
   // "in May" names nobody
   const timeless = phrase ? text.replace(new RegExp(escapeRegExp(phrase), 'i'), ' ') : text
-  const sort = AMOUNT.test(text) ? HAS_AMOUNT : TIME.test(text) ? HAS_TIME : null
-  // "What is left?", but not "Which seats are left?"
-  const asksHowFar = !sort && !DECISIONS.test(text) && [LATE, OPEN, DONE].some(list => list.test(text))
-  const { rest, names, ...people } = peopleIn(timeless, prompt, asksHowFar || PROMISES.test(text))
-  const asksForPromises =
-    PROMISES.test(text) || (asksHowFar && wordsWithout([...HOW_PEOPLE_ASK, ANY_TASK], rest).length === 0)
-  const state = stateIn(text)
+  const sort = has(AMOUNT) ? HAS_AMOUNT : has(TIME) ? HAS_TIME : null
+  // "What is left?" asks for promises, "Which seats are left?" doesn't
+  const asksHowFar = has(LATE, OPEN, DONE) && !has(DECISIONS) && !sort
+  const { rest, names, ...people } = peopleIn(timeless, prompt, has(PROMISES) || asksHowFar)
+  const isForPromises =
+    has(PROMISES) || (asksHowFar && wordsWithout([...HOW_PEOPLE_ASK, ANY_TASK], rest).length === 0)
+  const kind = isForPromises ? 'commitment' : has(DECISIONS) ? 'decision' : null
+  const state = has(LATE) ? 'late' : has(OPEN) ? 'open' : has(DONE) ? 'done' : has(PROMISED) ? 'any' : 'open'
 
   // "What have I promised on Friday?"
-  const looksBack = asksForPromises ? /\bdid\b|た/i : /\b(?:did|was|were|\w+ed|\w+day['’]s)\b|た/i
+  const looksBack = isForPromises ? /\bdid\b|た/i : /\b(?:did|was|were|\w+ed|\w+day['’]s)\b|た/i
   const looksAhead = (time.mayBeNext || time.month) && !looksBack.test(text)
-  // nobody knows when something was done
-  const isAnyDay = looksAhead || (asksForPromises && (state === 'done' || !MADE.test(text) || DUE.test(text)))
-  // "last Wednesday" may be yesterday or a week before
+  // the memory knows when something was promised, not when it was done
+  const isAnyDay = looksAhead || (isForPromises && (!has(MADE) || has(DUE) || state === 'done'))
+  // on a Thursday "last Wednesday" is yesterday or a week before
   const other = parseTimePhrase(phrase.replace(/^last (?=\w+day)/, 'last week '), prompt.today)
 
-  const asking = asksForPromises ? [...HOW_PEOPLE_ASK, ANY_TASK] : HOW_PEOPLE_ASK
-  const pointedAt = asksForPromises ? wordsWithout(asking, POINTED_AT.exec(rest)?.[0] ?? '') : []
+  const asking = isForPromises ? [...HOW_PEOPLE_ASK, ANY_TASK] : HOW_PEOPLE_ASK
+  const pointedAt = isForPromises ? wordsWithout(asking, POINTED_AT.exec(rest)?.[0] ?? '') : []
   const all = looksAhead ? `${rest} ${phrase}` : rest
   const matter = pointedAt.length > 0 ? pointedAt : wordsWithout([...asking, AMOUNT, TIME], all)
   const sortWords = wordsWithout(asking, all).filter(word => !matter.includes(word))
-  const isGeneral = asksForPromises || DECISIONS.test(text) || phrase || time.lastTime || names.length > 0
+  const isGeneral = kind || phrase || time.lastTime || names.length > 0
   return {
-    kind: asksForPromises ? 'commitment' : DECISIONS.test(text) ? 'decision' : null,
+    kind,
     state,
     due: /\bdue\b/i.test(text) ? comingDay(text, prompt.today) : '',
     ...people,
-    asksWho: WHO.test(text),
-    asksWhatWasSaid: SAID.test(text),
+    asksWho: has(WHO),
+    asksWhatWasSaid: has(SAID),
     days: isAnyDay || !time.range ? [] : [[time.meant!, other.meant!], [time.range]],
     isLastMeeting: time.lastTime,
     // "Where is the key?" has nothing else
@@ -144,17 +142,11 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
     sortWords,
     names,
     isPointedAt: pointedAt.length > 0,
-    asksWhatWasPromised: PROMISED.test(text),
+    asksWhatWasPromised: has(PROMISED),
     sort,
-    asksLastTime: LAST.test(text) && TIME.test(text),
-    asksAboutUser: ABOUT_USER.test(text),
+    asksLastTime: has(LAST) && has(TIME),
+    asksAboutUser: has(ABOUT_USER),
   }
-}
-
-function stateIn(text: string): Question['state'] {
-  if (LATE.test(text)) return 'late'
-  if (OPEN.test(text)) return 'open'
-  return DONE.test(text) ? 'done' : PROMISED.test(text) ? 'any' : 'open'
 }
 
 /** The next "Friday" as a date. */
@@ -190,20 +182,23 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
   let role: keyof typeof roles = 'by'
   const names: string[] = []
   const places = wholeWords([...known.keys()].sort((a, b) => b.length - a.length).map(escapeRegExp), 'gi')
-  const rest = text.replace(places, (name, at: number) => {
-    const [before, after] = [text.slice(0, at), text.slice(at + name.length)]
-    const isAt = (place: RegExp) => place.test(before) || place.test(after)
-    if (isAt(ABOUT)) return name
-    // "What did I promise my boss?"
-    if (/^my$/i.test(name) && roles.by.length > 0) return ' '
-    // "Ben and Clara" have the same, and "my Lumo tasks" are mine
-    if (!/(?:\band|,|\bor) $/i.test(before))
-      role = isAt(WHOM) ? 'to' : isAt(WITH) || roles.by.length > 0 ? 'with' : 'by'
-    const people = known.get(name.toLowerCase()) ?? []
-    if (!/\b(?:show|tell|give|remind) me$/i.test(before + name)) roles[role].push(...people)
-    if (people.length > 0 && !people.includes(user)) names.push(...wordsIn(name))
-    return ' '
-  })
+  const rest = text.replace(
+    new RegExp(`(${places.source})(?:さん|様|氏)?`, 'gi'),
+    (called, name: string, at: number) => {
+      const [before, after] = [text.slice(0, at), text.slice(at + called.length)]
+      const isAt = (place: RegExp) => place.test(before) || place.test(after)
+      if (isAt(ABOUT)) return name
+      // "What did I promise my boss?"
+      if (/^my$/i.test(name) && roles.by.length > 0) return ' '
+      // "Ben and Clara" have the same, and "my Lumo tasks" are mine
+      if (!/(?:\band|,|\bor) $/i.test(before))
+        role = isAt(WHOM) ? 'to' : isAt(WITH) || roles.by.length > 0 ? 'with' : 'by'
+      const people = known.get(name.toLowerCase()) ?? []
+      if (!/\b(?:show|tell|give|remind) me$/i.test(before + name)) roles[role].push(...people)
+      if (people.length > 0 && !people.includes(user)) names.push(...wordsIn(name))
+      return ' '
+    },
+  )
   // Japanese leaves out "I"
   if (CJK.test(text) && roles.to.length > 0 && roles.by.length === 0) roles.by.push(user)
   // "What happened to Ben?" is about him, whoever says it
@@ -224,9 +219,13 @@ function nameIn(text: string, { names }: Contact, isNamed: boolean): string | un
 const isIn = (text: string, name: string, flags?: string) =>
   wholeWords([escapeRegExp(name)], flags).test(text)
 
-/** Words and phrases, which may hold patterns. */
+/** Words and phrases, which may hold patterns, also with -s, -d and -ed. */
 function anyOf(list: string): RegExp {
-  return wholeWords(list.split(/,\s*/), 'i')
+  const words = list.split(/,\s*/)
+  return wholeWords(
+    words.map(word => (CJK.test(word) ? word : `(?:${word})(?:s|e?d)?`)),
+    'i',
+  )
 }
 
 /** Japanese has no spaces between them. */
