@@ -43,22 +43,22 @@ export interface Question {
 
 const PROMISES =
   anyOf(`promise, commit, commitment, owe, task, to-do, todo, actions, action item, action point, open item, open point, next step,
-  follow-up, follow up, I have to, I need to(?! know), I got to, gotta, should I(?! know), must I, supposed to, I would do, I['’]d do, on my plate,
-  約束, タスク, 宿題, やること, べき, しなければ`)
+  follow-up, follow up, I have to, I need to(?! know), I got to, I agreed? to, gotta, should I(?! know), must I, supposed to,
+  I would do, I['’]?d do, on my plate, on my list, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = anyOf('promise, owe, 約束し')
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
-const LATE = anyOf('overdue, late, 期限切れ, 期限を過ぎ, 遅れ')
-const OPEN =
-  anyOf(`open, left, next, soon, due, pending, outstanding, remain, need, should, have to, to do, to be, not, never,
-  (?:is|are|has|have|did)n['’]?t, ^has, ^have, まだ, 次`)
+const LATE = anyOf('overdue, late, behind, 期限切れ, 期限を過ぎ, 遅れ')
+const OPEN = anyOf('open, left, next, soon, due, pending, outstanding, remain, coming up, to do, まだ, 次')
 const DONE = anyOf('finish, completed, done, keep, kept, delivered, 完了した, 終わった, 終えた, 守った')
+/** "What isn't done?" and "Have I finished all?" ask for the others. */
+const NOT_DONE = anyOf(
+  `not, never, (?:is|are|has|have|did)n['’]?t, should, need, have to, to be, ^is, ^are, ^am, ^has, ^have`,
+)
 /** For whom or when any task may be. */
 const ANY_TASK = anyOf('work, list, client, customer, tomorrow, \\w+day(?!s)')
-
-/** These ask when a promise was made, unless the others ask when it is to be kept. */
+/** These ask when a promise was made, others when it is to be kept. */
 const MADE = anyOf('did, promised, made, from, 約束し, 約束は')
-const DUE = anyOf('by, until, due, まで')
 
 const AMOUNT =
   anyOf(`how much, how many, how high, how big, how large, expensive, cost, price, pay, budget, fee,
@@ -79,10 +79,10 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
-  happen, so far, miss, important, main, key, new, latest, update, summary, result, topic, point,
+  happen, so far, pls, miss, important, main, key, new, latest, update, summary, result, topic, point,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 何, 誰, 他`)
 
-const HOW_PEOPLE_ASK = [PROMISES, DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
+const HOW_PEOPLE_ASK = [PROMISES, DECISIONS, LATE, OPEN, DONE, NOT_DONE, SAID, GENERAL]
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^について/i
@@ -112,13 +112,21 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
   const isForPromises =
     has(PROMISES) || (asksHowFar && wordsWithout([...HOW_PEOPLE_ASK, ANY_TASK], rest).length === 0)
   const kind = isForPromises ? 'commitment' : has(DECISIONS) ? 'decision' : null
-  const state = has(LATE) ? 'late' : has(OPEN) ? 'open' : has(DONE) ? 'done' : has(PROMISED) ? 'any' : 'open'
+  const state = has(LATE)
+    ? 'late'
+    : has(OPEN, NOT_DONE)
+      ? 'open'
+      : has(DONE)
+        ? 'done'
+        : has(PROMISED)
+          ? 'any'
+          : 'open'
 
   // "What have I promised on Friday?"
   const looksBack = isForPromises ? /\bdid\b|た/i : /\b(?:did|was|were|\w+ed|\w+day['’]s)\b|た/i
   const looksAhead = (time.mayBeNext || time.month) && !looksBack.test(text)
   // the memory knows when something was promised, not when it was done
-  const isAnyDay = looksAhead || (isForPromises && (!has(MADE) || has(DUE) || state === 'done'))
+  const isAnyDay = looksAhead || (isForPromises && (!has(MADE) || state === 'done'))
   // on a Thursday "last Wednesday" is yesterday or a week before
   const other = parseTimePhrase(phrase.replace(/^last (?=\w+day)/, 'last week '), prompt.today)
 
