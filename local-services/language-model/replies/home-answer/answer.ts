@@ -86,10 +86,11 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
   const isKnown = question.matter.length > 0 && closest(question, asked).length > 0
-  // what no promise has only describes them: "pending"
-  if (!isKnown && !question.isPointedAt) return wanted.find(some => some.length > 0) ?? []
-  const found = wanted.map(some => closest(question, some)).find(some => some.length > 0)
-  if (found || isKnown) return found ?? []
+  if (isKnown || !question.isPointedAt) {
+    // a word that none has only describes them: "pending"
+    const lists = isKnown ? wanted.map(some => closest(question, some)) : wanted
+    return lists.find(some => some.length > 0) ?? []
+  }
   // not every promise is remembered
   const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))
   const quoted = closest(question, ofPeopleAndDays(question, quotes))

@@ -89,7 +89,8 @@ const ABOUT = /\babout (?:the )?$|^について/i
 const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^[にへ]/i
 const WITH = /\b(?:with|for|between) (?:the )?$|^と/i
 /** What a question for promises points at: "promised *to paint the boat*", 「*船*について」. */
-const POINTED_AT = /(?<=\b(?:about|for|with|to the|promised?|owes?)\s).*|.*(?=について|(?<!まで)に)/i
+const POINTED_AT =
+  /(?<=\b(?:about|for|with|to the|tasks? of|promised?|owes?)\s).*|.*(?=について|(?<!まで)に)/i
 
 export function readQuestion(asked: string, prompt: Prompt): Question {
   // "I've finished the plan. What do I have to do? Thanks!"
@@ -128,7 +129,9 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
   // the memory knows when something was promised, not when it was done
   const isAnyDay = looksAhead || (isForPromises && (!has(MADE) || state === 'done'))
   // on a Thursday "last Wednesday" is yesterday or a week before
-  const other = parseTimePhrase(phrase.replace(/^last (?=\w+day)/, 'last week '), prompt.today)
+  const other = /^last \w+day/.test(phrase)
+    ? parseTimePhrase(phrase.replace('last', 'last week'), prompt.today)
+    : time
 
   const asking = isForPromises ? [...HOW_PEOPLE_ASK, ANY_TASK] : HOW_PEOPLE_ASK
   const pointedAt = isForPromises ? wordsWithout(asking, POINTED_AT.exec(rest)?.[0] ?? '') : []
@@ -159,10 +162,10 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
 
 /** The next "Friday" as a date. */
 function comingDay(text: string, today: string): string {
-  const [name = ''] = /\b(?:tomorrow|\w+day)\b/i.exec(text) ?? []
-  if (/today/i.test(name)) return today
-  const weekday = /tomorrow/i.test(name) ? '' : name.slice(0, 3)
-  return (name && new RegExp(`${weekday}\\S* ([\\d-]+)`, 'i').exec(comingDays(today))?.[1]) || ''
+  if (/today/i.test(text)) return today
+  const days = comingDays(today).split(', ')
+  const named = days.find(day => new RegExp(`\\b${day.slice(0, 3)}\\w*day\\b`, 'i').test(text))
+  return (/tomorrow/i.test(text) ? days[0] : named)?.slice(4) ?? ''
 }
 
 const wordsWithout = (lists: RegExp[], text: string) =>
