@@ -44,8 +44,8 @@ export interface Question {
 const PROMISES =
   anyOf(`promise, commit, commitment, owe, task, to-do, todo, actions, action item, action point, open item, open point, next step,
   follow-up, follow up, I have to, I need to(?! know), I got to, I agreed? to, gotta, should I(?! know), must I, supposed to,
-  I would do, I['’]?d do, on my plate, on my list, 約束, タスク, 宿題, やること, べき, しなければ`)
-const PROMISED = anyOf('promise, owe, 約束し')
+  I would do, I['’]?d do, my plate, my list, my priorities, 約束, タスク, 宿題, やること, べき, しなければ`)
+const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
 const LATE = anyOf('overdue, late, behind, 期限切れ, 期限を過ぎ, 遅れ')
@@ -79,8 +79,8 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
-  happen, so far, pls, miss, important, main, key, new, latest, update, summary, result, topic, point,
-  会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 何, 誰, 他`)
+  happen, so far, exactly, miss, important, main, key, new, latest, update, summary, result, topic, point,
+  会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他`)
 
 const HOW_PEOPLE_ASK = [PROMISES, DECISIONS, LATE, OPEN, DONE, NOT_DONE, SAID, GENERAL]
 
@@ -88,9 +88,9 @@ const HOW_PEOPLE_ASK = [PROMISES, DECISIONS, LATE, OPEN, DONE, NOT_DONE, SAID, G
 const ABOUT = /\babout (?:the )?$|^について/i
 const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^[にへ]/i
 const WITH = /\b(?:with|for|between) (?:the )?$|^と/i
-/** What a question for promises points at: "promised *to paint the boat*", 「*船*について」. */
+/** "Tasks *for the boat*", "*Zoe*'s tasks" and 「*船*について」, but not "pending tasks". */
 const POINTED_AT =
-  /(?<=\b(?:about|for|with|to the|tasks? of|promised?|owes?)\s).*|.*(?=について|(?<!まで)に)/i
+  /(?<=\b(?:about|for|with|to the|tasks? of)\s).*|(?<=\S )[A-Z][a-z]+|.*(?=について|(?<!まで)に)/g
 
 export function readQuestion(asked: string, prompt: Prompt): Question {
   // "I've finished the plan. What do I have to do? Thanks!"
@@ -98,6 +98,7 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
     .normalize('NFKC')
     .trim()
     .replace(/\b(what|when|where|who|how)s\b/gi, "$1's")
+    .replace(/\b(?:hey|pls|still)\b ?/gi, '')
     .split(/(?<=[。!?])\s*(?=\S)|(?<=\w{4}\.)\s+(?=\S)/)
   const questions = sentences.filter(each => each.endsWith('?'))
   const text = (questions.length > 0 ? questions : sentences).join(' ')
@@ -111,7 +112,8 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
   const asksHowFar = has(LATE, OPEN, DONE) && !has(DECISIONS) && !sort
   const { rest, names, ...people } = peopleIn(timeless, prompt, has(PROMISES) || asksHowFar)
   const isForPromises =
-    has(PROMISES) || (asksHowFar && wordsWithout([...HOW_PEOPLE_ASK, ANY_TASK], rest).length === 0)
+    has(PROMISES) ||
+    (asksHowFar && names.length + wordsWithout([...HOW_PEOPLE_ASK, ANY_TASK], rest).length === 0)
   const kind = isForPromises ? 'commitment' : has(DECISIONS) ? 'decision' : null
   const state = has(LATE)
     ? 'late'
@@ -134,9 +136,11 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
     : time
 
   const asking = isForPromises ? [...HOW_PEOPLE_ASK, ANY_TASK] : HOW_PEOPLE_ASK
-  const pointedAt = isForPromises ? wordsWithout(asking, POINTED_AT.exec(rest)?.[0] ?? '') : []
+  // "What did the plumber promise?"
+  const pointedAt = has(PROMISED) ? rest : isForPromises ? (rest.match(POINTED_AT) ?? []).join(' ') : ''
   const all = looksAhead ? `${rest} ${phrase}` : rest
-  const matter = pointedAt.length > 0 ? pointedAt : wordsWithout([...asking, AMOUNT, TIME], all)
+  const pointed = wordsWithout(asking, pointedAt)
+  const matter = pointed.length > 0 ? pointed : wordsWithout([...asking, AMOUNT, TIME], all)
   const sortWords = wordsWithout(asking, all).filter(word => !matter.includes(word))
   const isGeneral = kind || phrase || time.lastTime || names.length > 0
   return {
@@ -152,7 +156,7 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
     matter: matter.length + sortWords.length > 0 || isGeneral ? matter : wordsIn(all),
     sortWords,
     names,
-    isPointedAt: pointedAt.length > 0,
+    isPointedAt: pointed.length > 0,
     asksWhatWasPromised: has(PROMISED),
     sort,
     asksLastTime: has(LAST) && has(TIME),
@@ -205,7 +209,7 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
       if (!/(?:\band|,|\bor) $/i.test(before))
         role = isAt(WHOM) ? 'to' : isAt(WITH) || roles.by.length > 0 ? 'with' : 'by'
       const people = known.get(name.toLowerCase()) ?? []
-      if (!/\b(?:show|tell|give|remind) me$/i.test(before + name)) roles[role].push(...people)
+      if (!/\b(?:show|tell|give|make|remind) me$/i.test(before + name)) roles[role].push(...people)
       if (people.length > 0 && !people.includes(user)) names.push(...wordsIn(name))
       return ' '
     },
