@@ -1,6 +1,5 @@
 /** The second of three steps to an answer: what the question asks for, by lists of words. */
 import { comingDays } from '../../../../common/clock.ts'
-import type { TimeRange } from '../../../../common/memory/search.ts'
 import { parseTimePhrase } from '../../../../common/questions/time-phrases.ts'
 import { CJK } from '../../../../common/scripts.ts'
 import { lightStem } from '../../../../common/search/full-text.ts'
@@ -9,34 +8,7 @@ import { escapeRegExp } from '../../../../common/values.ts'
 import { telltaleWords } from '../../embeddings.ts'
 import type { Contact, Prompt, Statement } from './prompt.ts'
 
-export interface Question {
-  kind: 'commitment' | 'decision' | null
-  /** Of promises; "any" prefers what isn't done. */
-  state: Statement['state'] | 'any'
-  /** The day on which they are due. */
-  due: string
-  /** Who said it, to whom, and who was on either side. */
-  by: string[]
-  to: string[]
-  with: string[]
-  asksWho: boolean
-  asksWhatWasSaid: boolean
-  /** When it was said: as most people mean it, then as some do. None: at any time. */
-  days: TimeRange[][]
-  isLastMeeting: boolean
-  /** The words that are left without names, days and general words; apart from them "price" and the like, and names. */
-  matter: string[]
-  sortWords: string[]
-  names: string[]
-  /** "Tasks for the boat" are about it, while "pending tasks" may be any. */
-  isPointedAt: boolean
-  /** Only a promise answers "What did I promise about the boat?" */
-  asksWhatWasPromised: boolean
-  /** What an answer has in it. */
-  sort: RegExp | null
-  asksLastTime: boolean
-  asksAboutUser: boolean
-}
+export type Question = ReturnType<typeof readQuestion>
 
 // The lists tell how people ask, never what about. "What are my current tasks?" needs no "current" in them: a word that no
 // promise has doesn't count.
@@ -82,7 +54,8 @@ const GENERAL =
   happen, so far, exactly, miss, important, main, key, new, latest, update, summary, result, topic, point,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他`)
 
-const HOW_PEOPLE_ASK = [PROMISES, DECISIONS, LATE, OPEN, DONE, NOT_DONE, SAID, GENERAL]
+const IN_QUESTIONS = [PROMISES, DECISIONS, LATE, OPEN, DONE, NOT_DONE, SAID, GENERAL]
+const IN_PROMISES = [...IN_QUESTIONS, ANY_TASK]
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^について/i
@@ -92,17 +65,17 @@ const WITH = /\b(?:with|for|between) (?:the )?$|^と/i
 const POINTED_AT =
   /(?<=\b(?:about|for|with|to the|tasks? of)\s).*|(?<=\S )[A-Z][a-z]+|.*(?=について|(?<!まで)に)/g
 
-export function readQuestion(asked: string, prompt: Prompt): Question {
+export function readQuestion(asked: string, prompt: Prompt) {
   // "I've finished the plan. What do I have to do? Thanks!"
   const sentences = asked
     .normalize('NFKC')
+    .replace(/\b(?:hey|pls|still)\b ?|(?<=\b(?:what|when|where|who|how))s\b/gi, '')
     .trim()
-    .replace(/\b(what|when|where|who|how)s\b/gi, "$1's")
-    .replace(/\b(?:hey|pls|still)\b ?/gi, '')
     .split(/(?<=[。!?])\s*(?=\S)|(?<=\w{4}\.)\s+(?=\S)/)
   const questions = sentences.filter(each => each.endsWith('?'))
   const text = (questions.length > 0 ? questions : sentences).join(' ')
   const has = (...lists: RegExp[]) => lists.some(list => list.test(text))
+
   const time = parseTimePhrase(text, prompt.today)
   const phrase = time.matched ?? ''
   // "in May" names nobody
@@ -112,56 +85,58 @@ export function readQuestion(asked: string, prompt: Prompt): Question {
   const asksHowFar = has(LATE, OPEN, DONE) && !has(DECISIONS) && !sort
   const { rest, names, ...people } = peopleIn(timeless, prompt, has(PROMISES) || asksHowFar)
   const isForPromises =
-    has(PROMISES) ||
-    (asksHowFar && names.length + wordsWithout([...HOW_PEOPLE_ASK, ANY_TASK], rest).length === 0)
+    has(PROMISES) || (asksHowFar && names.length + wordsWithout(IN_PROMISES, rest).length === 0)
   const kind = isForPromises ? 'commitment' : has(DECISIONS) ? 'decision' : null
-  const state = has(LATE)
-    ? 'late'
-    : has(OPEN, NOT_DONE)
-      ? 'open'
-      : has(DONE)
-        ? 'done'
-        : has(PROMISED)
-          ? 'any'
-          : 'open'
+  const state = stateIn(text)
 
   // "What have I promised on Friday?"
   const looksBack = isForPromises ? /\bdid\b|た/i : /\b(?:did|was|were|\w+ed|\w+day['’]s)\b|た/i
   const looksAhead = (time.mayBeNext || time.month) && !looksBack.test(text)
   // the memory knows when something was promised, not when it was done
-  const isAnyDay = looksAhead || (isForPromises && (!has(MADE) || state === 'done'))
+  const isAnyDay = looksAhead || (isForPromises && (!has(MADE) || state === 'done')) || !time.range
   // on a Thursday "last Wednesday" is yesterday or a week before
-  const other = /^last \w+day/.test(phrase)
-    ? parseTimePhrase(phrase.replace('last', 'last week'), prompt.today)
-    : time
+  const isWeekday = /^last \w+day/.test(phrase)
+  const other = isWeekday ? parseTimePhrase(phrase.replace('last', 'last week'), prompt.today) : time
 
-  const asking = isForPromises ? [...HOW_PEOPLE_ASK, ANY_TASK] : HOW_PEOPLE_ASK
+  const general = isForPromises ? IN_PROMISES : IN_QUESTIONS
+  const all = looksAhead ? `${rest} ${phrase}` : rest
   // "What did the plumber promise?"
   const pointedAt = has(PROMISED) ? rest : isForPromises ? (rest.match(POINTED_AT) ?? []).join(' ') : ''
-  const all = looksAhead ? `${rest} ${phrase}` : rest
-  const pointed = wordsWithout(asking, pointedAt)
-  const matter = pointed.length > 0 ? pointed : wordsWithout([...asking, AMOUNT, TIME], all)
-  const sortWords = wordsWithout(asking, all).filter(word => !matter.includes(word))
+  const pointed = wordsWithout(general, pointedAt)
+  const matter = pointed.length > 0 ? pointed : wordsWithout([...general, AMOUNT, TIME], all)
+  const sortWords = wordsWithout(general, all).filter(word => !matter.includes(word))
   const isGeneral = kind || phrase || time.lastTime || names.length > 0
   return {
     kind,
+    /** Of promises; "any" prefers what isn't done. */
     state,
+    /** The day on which they are due. */
     due: /\bdue\b/i.test(text) ? comingDay(text, prompt.today) : '',
+    /** Who said it (`by`), `to` whom, and who was on either side (`with`). */
     ...people,
     asksWho: has(WHO),
     asksWhatWasSaid: has(SAID),
-    days: isAnyDay || !time.range ? [] : [[time.meant!, other.meant!], [time.range]],
+    asksWhatWasPromised: has(PROMISED),
+    /** When it was said: as most people mean it, then as some do. None: at any time. */
+    days: isAnyDay ? [] : [[time.meant!, other.meant!], [time.range!]],
     isLastMeeting: time.lastTime,
-    // "Where is the key?" has nothing else
+    /** The words that are left without names, days and general words; "Where is the key?" has nothing else. */
     matter: matter.length + sortWords.length > 0 || isGeneral ? matter : wordsIn(all),
+    isPointedAt: pointed.length > 0,
+    /** "Price" and the like. */
     sortWords,
     names,
-    isPointedAt: pointed.length > 0,
-    asksWhatWasPromised: has(PROMISED),
+    /** What an answer has in it. */
     sort,
     asksLastTime: has(LAST) && has(TIME),
     asksAboutUser: has(ABOUT_USER),
-  }
+  } as const
+}
+
+function stateIn(text: string): Statement['state'] | 'any' {
+  if (LATE.test(text)) return 'late'
+  if (OPEN.test(text) || NOT_DONE.test(text)) return 'open'
+  return DONE.test(text) ? 'done' : PROMISED.test(text) ? 'any' : 'open'
 }
 
 /** The next "Friday" as a date. */
@@ -236,15 +211,11 @@ const isIn = (text: string, name: string, flags?: string) =>
 
 /** Words and phrases, which may hold patterns, also with -s, -d and -ed. */
 function anyOf(list: string): RegExp {
-  const words = list.split(/,\s*/)
-  return wholeWords(
-    words.map(word => (CJK.test(word) ? word : `(?:${word})(?:s|e?d)?`)),
-    'i',
-  )
+  return wholeWords(list.split(/,\s*/), 'i', '(?:s|e?d)?')
 }
 
 /** Japanese has no spaces between them. */
-function wholeWords(words: string[], flags?: string): RegExp {
-  const whole = words.map(word => (CJK.test(word) ? word : `(?<![\\w'’-])(?:${word})(?![\\w-])`))
+function wholeWords(words: string[], flags?: string, ending = ''): RegExp {
+  const whole = words.map(word => (CJK.test(word) ? word : `(?<![\\w'’-])(?:${word})${ending}(?![\\w-])`))
   return new RegExp(whole.join('|'), flags)
 }
