@@ -47,11 +47,11 @@ function recorded({ matter, asksLastTime, asksAboutUser }: Question, { named, pr
 }
 
 export function fitting(question: Question, { statements, isSure }: Prompt): Statement[] {
-  const { kind, matter, sortWords, names, days, isLastMeeting, asksWhatWasSaid } = question
+  const { kind, matter, names, days, isLastMeeting, asksWhatWasSaid } = question
   if (kind === 'commitment') return promisesFor(question, statements)
   const isOfTime = days.length > 0 || isLastMeeting
   const isAboutSomebody = names.length > 0 && !isOfTime && !kind && !asksWhatWasSaid
-  if (matter.length + sortWords.length > 0 || isAboutSomebody) {
+  if (matter.length > 0 || isAboutSomebody) {
     const decided = kind === 'decision' ? closest(question, statements.filter(isDecision)) : []
     // "Who will call Ben?"
     const others = statements.filter(({ speaker }) => !question.with.includes(speaker))
@@ -131,16 +131,10 @@ function ofEachMeeting(statements: Statement[], isOfTime: boolean): Statement[] 
     .slice(0, isOfTime ? MOST_MEETINGS : MOST_FITTING)
 }
 
-/** What shares words with the question: "price" or a name alone tells too little, unless nothing else fits. */
+/** What shares most words with the question, best first. A word counts less the more statements hold it. */
 function closest(question: Question, statements: Statement[]): Statement[] {
-  const { matter, sortWords, names } = question
-  const words = matter.length + sortWords.length > 0 ? [matter, sortWords] : [names]
-  return words.map(asked => sharing(asked, question, statements)).find(found => found.length > 0) ?? []
-}
-
-/** Those that share most of these words, best first. A word counts less the more of them hold it. */
-function sharing(asked: string[], question: Question, statements: Statement[]): Statement[] {
-  const { sortWords, names, days, kind, sort, with: either } = question
+  const { matter, names, days, sort, with: either } = question
+  const asked = matter.length > 0 ? matter : names
   const quoted = question.asksWhatWasSaid ? question.by : []
   const all = distinct(statements)
   const words = all.map(({ speaker, answers, text }) => new Set(wordsIn(`${speaker} ${answers} ${text}`)))
@@ -152,7 +146,7 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
     ]),
   )
   const rarity = new Map(
-    [...asked, ...sortWords, ...names].map(word => [
+    [...asked, ...names].map(word => [
       word,
       Math.log(1 + all.length / words.filter(said => said.has(word)).length),
     ]),
@@ -167,11 +161,9 @@ function sharing(asked: string[], question: Question, statements: Statement[]): 
       quoted.includes(speaker),
       isIn(day, days.flat()),
       sort?.test(text),
-      asked === sortWords && (either.includes(speaker) || weigh(names) > 0),
-      kind && statement.kind === kind,
+      either.includes(speaker) || weigh(names) > 0,
     ].filter(Boolean).length
-    const worth =
-      shared && (shared + (asked === sortWords ? 0 : weigh(sortWords)) + weigh(names) / 3) * 2 ** fits
+    const worth = shared && (shared + weigh(names) / 3) * 2 ** fits
     return { statement, worth, score: worth * (1 - (0.3 * place) / all.length) }
   })
   const found = scored.filter(({ score }) => score > 0)

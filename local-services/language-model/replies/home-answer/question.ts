@@ -103,8 +103,7 @@ export function readQuestion(asked: string, prompt: Prompt) {
   // "What did the plumber promise?"
   const pointedAt = has(PROMISED) ? rest : isForPromises ? (rest.match(POINTED_AT) ?? []).join(' ') : ''
   const pointed = wordsWithout(general, pointedAt)
-  const matter = pointed.length > 0 ? pointed : wordsWithout([...general, AMOUNT, TIME], all)
-  const sortWords = wordsWithout(general, all).filter(word => !matter.includes(word))
+  const matter = pointed.length > 0 ? pointed : wordsWithout(general, all)
   const isGeneral = kind || phrase || time.lastTime || names.length > 0
   return {
     kind,
@@ -121,10 +120,8 @@ export function readQuestion(asked: string, prompt: Prompt) {
     days: isAnyDay ? [] : [[time.meant!, other.meant!], [time.range!]],
     isLastMeeting: time.lastTime,
     /** The words that are left without names, days and general words; "Where is the key?" has nothing else. */
-    matter: matter.length + sortWords.length > 0 || isGeneral ? matter : wordsIn(all),
+    matter: matter.length > 0 || isGeneral ? matter : wordsIn(all),
     isPointedAt: pointed.length > 0,
-    /** "Price" and the like. */
-    sortWords,
     names,
     /** What an answer has in it. */
     sort,
