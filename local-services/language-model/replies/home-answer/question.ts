@@ -10,12 +10,12 @@ import type { Contact, Prompt, Statement } from './prompt.ts'
 
 export type Question = ReturnType<typeof readQuestion>
 
-// The lists tell how people ask, never what about. "What are my current tasks?" needs no "current" in them: a word that no
-// promise has doesn't count.
+// The lists tell how people ask, never what about. They need no "current" for "What are my current tasks?": a word that no
+// promise has only describes them.
 
 const PROMISES =
-  anyOf(`promise, commit, commitment, owe, task, to-do, todo, actions, action item, action point, open item, open point, next step,
-  follow-up, follow up, I have to, I need to(?! know), I got to, I agreed? to, gotta, should I(?! know), must I, supposed to,
+  anyOf(`promise, commit, commitment, owe, task, to-do, todo, actions, action item, action point, open item, next step,
+  follow-up, follow up, I have to, I need to(?! know), I agreed? to, gotta, should I(?! know), must I, supposed to,
   I would do, I['’]?d do, my plate, my list, my priorities, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
@@ -40,7 +40,6 @@ const HAS_AMOUNT =
 const TIME = anyOf('when, what time, which day, date, deadline, いつ, 何時, 何日')
 const HAS_TIME =
   /\d(?:st|nd|rd|th|:\d\d| ?[ap]m)\b|\b(?:\w+day|tomorrow|tonight|noon|week|month|january|february|march|april|may|june|july|august|september|october|november|december)\b|[日月年時]/i
-const LAST = anyOf('last, 最後')
 const ABOUT_USER =
   /^(?:who am I|where do I work|what do I do|what .* about me|what(?:['’]s| is) my (?:job|role|company|name)|私は誰.*|私の(?:会社|仕事|役職|名前)は.*)\W*$/i
 const SAID = anyOf(`say, said, tell, told, mention, think, thought, want, expect, explain, suggest, propose,
@@ -90,7 +89,7 @@ export function readQuestion(asked: string, prompt: Prompt) {
   const state = stateIn(text)
 
   // "What have I promised on Friday?"
-  const looksBack = isForPromises ? /\bdid\b|た/i : /\b(?:did|was|were|\w+ed|\w+day['’]s)\b|た/i
+  const looksBack = /\b(?:did|was|were|(?!promised)\w+ed|\w+day['’]s)\b|た/i
   const looksAhead = (time.mayBeNext || time.month) && !looksBack.test(text)
   // the memory knows when something was promised, not when it was done
   const isAnyDay = looksAhead || (isForPromises && (!has(MADE) || state === 'done')) || !time.range
@@ -104,7 +103,6 @@ export function readQuestion(asked: string, prompt: Prompt) {
   const pointedAt = has(PROMISED) ? rest : isForPromises ? (rest.match(POINTED_AT) ?? []).join(' ') : ''
   const pointed = wordsWithout(general, pointedAt)
   const matter = pointed.length > 0 ? pointed : wordsWithout(general, all)
-  const isGeneral = kind || phrase || time.lastTime || names.length > 0
   return {
     kind,
     /** Of promises; "any" prefers what isn't done. */
@@ -120,12 +118,12 @@ export function readQuestion(asked: string, prompt: Prompt) {
     days: isAnyDay ? [] : [[time.meant!, other.meant!], [time.range!]],
     isLastMeeting: time.lastTime,
     /** The words that are left without names, days and general words; "Where is the key?" has nothing else. */
-    matter: matter.length > 0 || isGeneral ? matter : wordsIn(all),
+    matter: matter.length > 0 || kind || phrase || time.lastTime || names[0] ? matter : wordsIn(all),
     isPointedAt: pointed.length > 0,
     names,
     /** What an answer has in it. */
     sort,
-    asksLastTime: has(LAST) && has(TIME),
+    asksLastTime: /\blast\b|最後/i.test(text) && has(TIME),
     asksAboutUser: has(ABOUT_USER),
   } as const
 }
