@@ -23,7 +23,7 @@ ${Object.entries(briefs)
 </data>
 === MEMORY ITEMS (keys I1...) ===
 [I1] Ada: Ada will send the menu to Ben (2026-12-30) [commitment, fact, inferred, open, due 2027-01-02, to Ben Ito] said in [S1]
-[I2] Ada: Ada will draw the map (2026-12-22) [commitment, fact, inferred, overdue, due 2026-12-23, to Clara Voss] said in [S3]
+[I2] Ada: Ada will draw the map (2026-12-23) [commitment, fact, inferred, overdue, due 2026-12-23, to Clara Voss] said in [S3]
 [I3] Ada: Ada will order the flags (2026-12-29) [commitment, fact, inferred, open, to David Okoye] said in [S2]
 [I4] Ada: Ada will print the form (2026-12-22) [commitment, fact, inferred, done, to Clara Voss] said in [S3]
 [I5] Ada: Ada will copy the key (2026-12-30) [commitment, fact, inferred, delivered according to a later meeting, the user has not confirmed yet; never list it as open or overdue, to Ben Ito] said in [S1]
@@ -37,6 +37,8 @@ Status: matches found
 [00:00] Ada (the user): Let's talk about the summer fair.
 [00:04] Ben Ito: The tent for the fair costs 900 euros.
 [00:08] Ada (the user): Okay, we decided to rent the tent in May.
+[00:10] Ada (the user): How long is the fence?
+[00:11] Ben Ito: Eighty metres.
 [00:12] Ben Ito: I'll call the printer.
 </data>
 
@@ -86,8 +88,15 @@ test.each([
   ['What did I promise Ben?', [MENU]],
   ['What did I promise Lumo?', [MENU, MAP]],
   ['What did I promise yesterday?', [MENU]],
+  ['What did I promise last Wednesday?', [MENU, MAP]],
   ['What are my most important tasks? Thanks!', [MENU, MAP, FLAGS]],
   ['What did I promise at the fair?', [MENU]],
+  ['whats left to do for me', [MENU, MAP, FLAGS]],
+  ["List the current tasks that I haven't finished", [MENU, MAP, FLAGS]],
+  ['What did I promise about the tent?', []],
+  ['What did the plumber promise?', []],
+  ['What do I have to do about the posters?', ['Clara Voss: "The posters need thick paper."']],
+  ['Which tasks did I finish today?', ['Ada will print the form', 'Ada will copy the key']],
   ['What is due on Saturday?', [MENU]],
   ['Which tasks have I finished?', ['Ada will print the form', 'Ada will copy the key']],
   ['What does Ben owe me?', ['Ben Ito will call the printer']],
@@ -109,6 +118,7 @@ test.each([
   ],
   ['When did I last talk to Ben?', ['Ben Ito: 2026-12-30']],
   ['Where do I work?', ['Name: Ada', 'Company: Fernhill']],
+  ['How long is the fence?', ['Ben Ito: "Eighty metres."']],
   ['What did we say about zebras?', []],
 ])('"%s" is answered with just that', (user, lines) => {
   const answer = homeAnswer.reply({ stream: true, system: promptFor(user), user })
