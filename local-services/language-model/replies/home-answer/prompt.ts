@@ -174,7 +174,9 @@ function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement
     const before = lines[i - 1]?.text ?? ''
     const answers = isQuestion(before) ? before : ''
     const telling = tellingSentences([line])
-    const isShortAnswer = telling.length === 0 && answers && telltaleWords(line.text).length > 0
+    // "350 euros.", not "Mm-hmm."
+    const isAnswer = answers && telltaleWords(line.text.replace(/\b[hmu]+\b/gi, '')).length > 0
+    const isShortAnswer = isAnswer && telling.length === 0
     return (isShortAnswer ? [line] : telling).map(({ speaker, text }) => ({
       text,
       speaker: nameOf(speaker),

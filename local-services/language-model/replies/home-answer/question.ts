@@ -15,7 +15,7 @@ export type Question = ReturnType<typeof readQuestion>
 
 const PROMISES =
   anyOf(`promise, commit, commitment, owe, task, to-do, todo, actions, action item, action point, open item, next step,
-  follow-up, follow up, I have to, I need to(?! know), I agreed? to, gotta, should I(?! know), must I, supposed to,
+  follow-up, follow up, I have to, I need to(?! know), I agreed? to, have to do, need to do, gotta, should I(?! know), must I, supposed to,
   I would do, I['’]?d do, my plate, my list, my priorities, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
@@ -81,7 +81,7 @@ export function readQuestion(asked: string, prompt: Prompt) {
   const timeless = phrase ? text.replace(new RegExp(escapeRegExp(phrase), 'i'), ' ') : text
   const sort = has(AMOUNT) ? HAS_AMOUNT : has(TIME) ? HAS_TIME : null
   // "What is left?" asks for promises, "Which seats are left?" doesn't
-  const asksHowFar = has(LATE, OPEN, DONE) && !has(DECISIONS) && !sort
+  const asksHowFar = (has(LATE, OPEN) || (has(DONE) && has(NOT_DONE))) && !has(DECISIONS) && !sort
   const { rest, names, ...people } = peopleIn(timeless, prompt, has(PROMISES) || asksHowFar)
   const isForPromises =
     has(PROMISES) || (asksHowFar && names.length + wordsWithout(IN_PROMISES, rest).length === 0)
