@@ -14,7 +14,7 @@ export type Question = ReturnType<typeof readQuestion>
 // promise has only describes them.
 
 const PROMISES =
-  anyOf(`promise, commit, commitment, owe, task, to-do, todo, actions, action item, action point, open item, next step,
+  anyOf(`promise, commit, committed, commitment, owe, task, to-do, todo, actions, action item, action point, open item, next step,
   follow-up, follow up, I have to, I need to(?! know), I agreed? to, have to do, need to do, gotta, should I(?! know), must I, supposed to,
   I would do, I['’]?d do, my plate, my list, my priorities, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
@@ -50,11 +50,11 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
-  happen, so far, exactly, miss, important, main, key, new, latest, update, summary, result, topic, point,
+  happen, so far, exactly, miss, important, main, key, new, latest, update, summary, result, topic, point, item,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他`)
 
-const IN_QUESTIONS = [PROMISES, DECISIONS, LATE, OPEN, DONE, NOT_DONE, SAID, GENERAL]
-const IN_PROMISES = [...IN_QUESTIONS, ANY_TASK]
+const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
+const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^について/i
