@@ -51,15 +51,15 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
   happen, so far, exactly, miss, important, main, key, new, latest, update, summary, result, topic, point, item,
-  会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他`)
+  会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他, (?<= )様`)
 
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
 const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
 
 /** What stands before a name, or in Japanese after it. */
-const ABOUT = /\babout (?:the )?$|^について/i
-const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^[にへ]/i
-const WITH = /\b(?:with|for|between) (?:the )?$|^と/i
+const ABOUT = /\babout (?:the )?$|^さん?について/i
+const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^(?:さん|様|氏)?[にへ]/i
+const WITH = /\b(?:with|for|between) (?:the )?$|^(?:さん|様|氏)?と/i
 /** "Tasks *for the boat*", "*Zoe*'s tasks" and 「*船*について」, but not "pending tasks". */
 const POINTED_AT =
   /(?<=\b(?:about|for|with|to the|tasks? of)\s).*|(?<=\S )[A-Z][a-z]+|.*(?=について|(?<!まで)に)/g
@@ -167,23 +167,20 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
   let role: keyof typeof roles = 'by'
   const names: string[] = []
   const places = wholeWords([...known.keys()].sort((a, b) => b.length - a.length).map(escapeRegExp), 'gi')
-  const rest = text.replace(
-    new RegExp(`(${places.source})(?:さん|様|氏)?`, 'gi'),
-    (called, name: string, at: number) => {
-      const [before, after] = [text.slice(0, at), text.slice(at + called.length)]
-      const isAt = (place: RegExp) => place.test(before) || place.test(after)
-      if (isAt(ABOUT)) return name
-      // "What did I promise my boss?"
-      if (/^my$/i.test(name) && roles.by.length > 0) return ' '
-      // "Ben and Clara" have the same, and "my Lumo tasks" are mine
-      if (!/(?:\band|,|\bor) $/i.test(before))
-        role = isAt(WHOM) ? 'to' : isAt(WITH) || roles.by.length > 0 ? 'with' : 'by'
-      const people = known.get(name.toLowerCase()) ?? []
-      if (!/\b(?:show|tell|give|make|remind) me$/i.test(before + name)) roles[role].push(...people)
-      if (people.length > 0 && !people.includes(user)) names.push(...wordsIn(name))
-      return ' '
-    },
-  )
+  const rest = text.replace(places, (name, at: number) => {
+    const [before, after] = [text.slice(0, at), text.slice(at + name.length)]
+    const isAt = (place: RegExp) => place.test(before) || place.test(after)
+    if (isAt(ABOUT)) return name
+    // "What did I promise my boss?"
+    if (/^my$/i.test(name) && roles.by.length > 0) return ' '
+    // "Ben and Clara" have the same, and "my Lumo tasks" are mine
+    if (!/(?:\band|,|\bor) $/i.test(before))
+      role = isAt(WHOM) ? 'to' : isAt(WITH) || roles.by.length > 0 ? 'with' : 'by'
+    const people = known.get(name.toLowerCase()) ?? []
+    if (!/\b(?:show|tell|give|make|remind) me$/i.test(before + name)) roles[role].push(...people)
+    if (people.length > 0 && !people.includes(user)) names.push(...wordsIn(name))
+    return ' '
+  })
   // Japanese leaves out "I"
   if (CJK.test(text) && roles.to.length > 0 && roles.by.length === 0) roles.by.push(user)
   // "What happened to Ben?" is about him, whoever says it
