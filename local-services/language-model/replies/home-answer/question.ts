@@ -15,17 +15,19 @@ export type Question = ReturnType<typeof readQuestion>
 
 const PROMISES =
   anyOf(`promise, commit, committed, commitment, owe, task, to-do, todo, actions, action item, action point, open item, next step,
-  follow-up, follow up, I have to, I need to(?! know), I agreed? to, have to do, need to do, gotta, should I(?! know), must I, supposed to,
-  I would do, I['’]?d do, my plate, my list, my priorities, 約束, タスク, 宿題, やること, べき, しなければ`)
+  follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do,
+  supposed to, I agreed? to, I would do, I['’]?d do, my plate, my list, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
 const LATE = anyOf('overdue, late, behind, 期限切れ, 期限を過ぎ, 遅れ')
-const OPEN = anyOf('open, left, next, soon, due, pending, outstanding, remain, coming up, to do, まだ, 次')
+const OPEN = anyOf(
+  'open, left, next, soon, due, pending, outstanding, remain(?:ing)?, coming up, to do, まだ, 次',
+)
 const DONE = anyOf('finish, completed, done, keep, kept, delivered, 完了した, 終わった, 終えた, 守った')
 /** "What isn't done?" and "Have I finished all?" ask for the others. */
 const NOT_DONE = anyOf(
-  `not, never, (?:is|are|has|have|did)n['’]?t, should, need, have to, to be, ^is, ^are, ^am, ^has, ^have`,
+  `not, never, (?:is|are|has|have|did)n['’]?t, should, need, have to, to be, ^(?:is|are|am|has|have)`,
 )
 /** For whom or when any task may be. */
 const ANY_TASK = anyOf('work, list, client, customer, tomorrow, \\w+day(?!s)')
