@@ -36,7 +36,10 @@ export const researchRead: ReplyForm = {
   },
 }
 
-/** The promises that the memory has, else the claims. About one matter each part that was read has some, so only the best count. */
+/**
+ * The promises that the memory has, else the claims. About one matter each part that was read has some, so only the best
+ * count.
+ */
 export const researchSynthesis: ReplyForm = {
   name: 'researchSynthesis',
   asks: ({ system }) => system.startsWith('You write the final answer to a research question'),
