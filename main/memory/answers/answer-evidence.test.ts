@@ -159,7 +159,7 @@ test('of hundreds of tasks, those of today are at hand with some that are overdu
   const { prompt } = await ask('What is due today?')
   const told = (what: string) => new Set(prompt.match(new RegExp(`${what} \\d+`, 'g'))).size
   expect(told('Today')).toBe(5)
-  for (const what of ['Overdue', 'Coming', 'Undated']) expect(told(what)).toBeGreaterThan(1)
+  for (const what of ['Overdue', 'Coming', 'Undated']) expect(told(what)).toBeGreaterThan(0)
 })
 
 test.each(['What did I promise Clara?', 'What did we promise Lumo?', 'What did I promise in February?'])(

@@ -75,7 +75,7 @@ function knownItems({ db, meeting }: Background): ComparedItem[] {
 
 /**
  * Chooses what a meeting most likely speaks of: first what is about somebody who is there or something that it names, in a
- * third of the places whatever shares most words with three of its lines. The rarer a word is in meetings, the more it
+ * sixth of the places whatever shares most words with three of its lines. The rarer a word is in meetings, the more it
  * tells: an hour of talk has most others somewhere.
  */
 function likelySpokenOf({ db, names, meeting, lines, people }: Background) {
@@ -126,7 +126,7 @@ function likelySpokenOf({ db, names, meeting, lines, people }: Background) {
     const aboutPresent = byWords.filter(({ owner_id, counterparty_id, subject_id, context_project_id }) =>
       [owner_id, counterparty_id, subject_id, context_project_id].some(isPresent),
     )
-    const chosen = distinctValues([...aboutPresent.slice(0, (most * 2) / 3), ...byWords]).slice(0, most)
+    const chosen = distinctValues([...aboutPresent.slice(0, (most * 5) / 6), ...byWords]).slice(0, most)
     return chosen.flatMap(({ id }) => getItemRow(db, id) ?? [])
   }
 }

@@ -27,7 +27,11 @@ export const homeAnswer: ReplyForm = {
       return `${inLanguageOf(user, 'Understood.', '承知しました。')}\n\n\`\`\`vault-ops\n${JSON.stringify(ops)}\n\`\`\``
     const prompt = readPrompt(system)
     const question = readQuestion(user, prompt)
-    const lines = recorded(question, prompt) ?? fitting(question, prompt).map(lineOf)
+    const found = fitting(question, prompt)
+    // nobody said what the user still has "on the hook", so the question only describes tasks
+    const isForTasks = found.length === 0 && question.mayBeForTasks
+    const fits = isForTasks ? fitting(readQuestion(user, prompt, true), prompt) : found
+    const lines = recorded(question, prompt) ?? fits.map(lineOf)
     return (
       lines.join('\n') ||
       inLanguageOf(

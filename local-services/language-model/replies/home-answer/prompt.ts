@@ -186,7 +186,7 @@ function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement
       state: 'open',
       due: '',
       isQuote: true,
-      answers,
+      answers: isShortAnswer ? answers : '',
       passage,
     }))
   })

@@ -15,14 +15,14 @@ export type Question = ReturnType<typeof readQuestion>
 
 const PROMISES =
   anyOf(`promise, commit, committed, commitment, owe, task, to-do, todo, actions, action item, action point, open item, next step,
-  follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do,
+  follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do, gotta,
   supposed to, I agreed? to, I would do, I['’]?d do, my plate, my list, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
 const LATE = anyOf('overdue, late, behind, 期限切れ, 期限を過ぎ, 遅れ')
 const OPEN = anyOf(
-  'open, left, next, soon, due, pending, outstanding, remain(?:ing)?, coming up, to do, まだ, 次',
+  'open, left, still, yet, next, soon, due, pending, outstanding, remain(?:ing)?, coming up, to do, doing, まだ, 次',
 )
 const DONE = anyOf('finish, completed, done, keep, kept, delivered, 完了した, 終わった, 終えた, 守った')
 /** "What isn't done?" and "Have I finished all?" ask for the others. */
@@ -66,11 +66,12 @@ const WITH = /\b(?:with|for|between) (?:the )?$|^(?:さん|様|氏)?と/i
 const POINTED_AT =
   /(?<=\b(?:about|for|with|to the|tasks? of)\s).*|(?<=\S )[A-Z][a-z]+|.*(?=について|(?<!まで)に)/g
 
-export function readQuestion(asked: string, prompt: Prompt) {
+/** `isForTasks`: whatever its words are. */
+export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) {
   // "I've finished the plan. What do I have to do? Thanks!"
   const sentences = asked
     .normalize('NFKC')
-    .replace(/\b(?:hey|pls|still)\b ?|(?<=\b(?:what|when|where|who|how))s\b/gi, '')
+    .replace(/\b(?:hey|pls)\b ?|(?<=\b(?:what|when|where|who|how))s\b/gi, '')
     .trim()
     .split(/(?<=[。!?])\s*(?=\S)|(?<=\w{4}\.)\s+(?=\S)/)
   const questions = sentences.filter(each => each.endsWith('?'))
@@ -86,7 +87,7 @@ export function readQuestion(asked: string, prompt: Prompt) {
   const asksHowFar = (has(LATE, OPEN) || (has(DONE) && has(NOT_DONE))) && !has(DECISIONS) && !sort
   const { rest, names, ...people } = peopleIn(timeless, prompt, has(PROMISES) || asksHowFar)
   const isForPromises =
-    has(PROMISES) || (asksHowFar && names.length + wordsWithout(IN_PROMISES, rest).length === 0)
+    isForTasks || has(PROMISES) || (asksHowFar && names.length + wordsWithout(IN_PROMISES, rest).length === 0)
   const kind = isForPromises ? 'commitment' : has(DECISIONS) ? 'decision' : null
   const state = stateIn(text)
 
@@ -122,6 +123,13 @@ export function readQuestion(asked: string, prompt: Prompt) {
     /** The words that are left without names, days and general words; "Where is the key?" has nothing else. */
     matter: matter.length > 0 || kind || phrase || time.lastTime || names[0] ? matter : wordsIn(all),
     isPointedAt: pointed.length > 0,
+    /** "What have I got left to sort out?" */
+    mayBeForTasks:
+      /\b(?:I|I?m|me|my)\b/i.test(text) &&
+      has(LATE, OPEN, DONE, NOT_DONE) &&
+      !sort &&
+      !/\babout\b/.test(text) &&
+      names.length === 0,
     names,
     /** What an answer has in it. */
     sort,
@@ -158,7 +166,8 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
   const roles = { by: [] as string[], to: [] as string[], with: [] as string[] }
   const known = new Map<string, string[]>()
   for (const word of ['i', '私', '僕']) known.set(word, asksForPromises || SAID.test(text) ? [user] : [])
-  for (const word of ['for me', 'me', 'my', 'mine', '自分']) known.set(word, asksForPromises ? [user] : [])
+  for (const word of ['for me', 'assigned to me', 'me', 'my', 'mine', '自分'])
+    known.set(word, asksForPromises ? [user] : [])
   for (const contact of [...named, ...others]) {
     const isNamed = named.includes(contact)
     const called = nameIn(text, contact, isNamed)?.toLowerCase()
