@@ -75,17 +75,17 @@ function knownItems({ db, meeting }: Background): ComparedItem[] {
 
 /**
  * Chooses what a meeting most likely speaks of: first what is about somebody who is there or something that it names, in a
- * sixth of the places whatever shares most words with three of its lines. The rarer a word is in meetings, the more it
+ * sixth of the places whatever shares most words with two of its lines. The rarer a word is in meetings, the more it
  * tells: an hour of talk has most others somewhere.
  */
 function likelySpokenOf({ db, names, meeting, lines, people }: Background) {
-  /** By word, where three lines begin that hold it. */
+  /** By word, where two lines begin that hold it. */
   const places = new Map<string, Set<number>>()
   for (const [line, text] of [meeting.title, ...lines.map(({ text }) => text)].entries()) {
     for (const word of stemTokens(text)) {
       const found = places.get(word) ?? new Set()
       places.set(word, found)
-      for (let at = line - 2; at <= line; at++) found.add(at)
+      found.add(line - 1).add(line)
     }
   }
   const isSaid = (name: string) => stemTokens(name).every(word => places.has(word))
