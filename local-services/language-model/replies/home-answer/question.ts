@@ -66,7 +66,7 @@ const WITH = /\b(?:with|for|between) (?:the )?$|^(?:さん|様|氏)?と/i
 const POINTED_AT =
   /(?<=\b(?:about|for|with|to the|tasks? of)\s).*|(?<=\S )[A-Z][a-z]+|.*(?=について|(?<!まで)に)/g
 
-/** `isForTasks`: whatever its words are. */
+/** `isForTasks`: of the user, whatever its words are. */
 export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) {
   // "I've finished the plan. What do I have to do? Thanks!"
   const sentences = asked
@@ -85,7 +85,7 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
   const sort = has(AMOUNT) ? HAS_AMOUNT : has(TIME) ? HAS_TIME : null
   // "What is left?" asks for promises, "Which seats are left?" doesn't
   const asksHowFar = (has(LATE, OPEN) || (has(DONE) && has(NOT_DONE))) && !has(DECISIONS) && !sort
-  const { rest, names, ...people } = peopleIn(timeless, prompt, has(PROMISES) || asksHowFar)
+  const { rest, names, ...people } = peopleIn(timeless, prompt, isForTasks || has(PROMISES) || asksHowFar)
   const isForPromises =
     isForTasks || has(PROMISES) || (asksHowFar && names.length + wordsWithout(IN_PROMISES, rest).length === 0)
   const kind = isForPromises ? 'commitment' : has(DECISIONS) ? 'decision' : null
@@ -125,7 +125,7 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     isPointedAt: pointed.length > 0,
     /** "What have I got left to sort out?" */
     mayBeForTasks:
-      /\b(?:I|I?m|me|my)\b/i.test(text) &&
+      /\b(?:I|im|me|my)\b/i.test(text) &&
       has(LATE, OPEN, DONE, NOT_DONE) &&
       !sort &&
       !/\babout\b/.test(text) &&
@@ -165,7 +165,8 @@ export function wordsIn(text: string): string[] {
 function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises: boolean) {
   const roles = { by: [] as string[], to: [] as string[], with: [] as string[] }
   const known = new Map<string, string[]>()
-  for (const word of ['i', '私', '僕']) known.set(word, asksForPromises || SAID.test(text) ? [user] : [])
+  for (const word of ['i', 'im', '私', '僕'])
+    known.set(word, asksForPromises || SAID.test(text) ? [user] : [])
   for (const word of ['for me', 'assigned to me', 'me', 'my', 'mine', '自分'])
     known.set(word, asksForPromises ? [user] : [])
   for (const contact of [...named, ...others]) {
