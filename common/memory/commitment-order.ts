@@ -30,8 +30,8 @@ export function sortCommitments<Item extends Commitment>(items: readonly Item[])
   )
 }
 
-/** Without a date, a promise comes after what is due this week. */
-const DAYS_WITHOUT_DATE = 7
+/** Without a date, a promise comes after what is due within these days. */
+const DAYS_WITHOUT_DATE = 14
 
 /** Where only a few are shown: what was due in summer must not hide what is due today. */
 export function nearestFirst<Item extends Commitment>(items: readonly Item[], today: string): Item[] {
@@ -39,7 +39,10 @@ export function nearestFirst<Item extends Commitment>(items: readonly Item[], to
   return sortCommitments(items).sort((a, b) => distances.get(a)! - distances.get(b)! || 0)
 }
 
-/** What was brought up again after it was due is as near as that day. What is finished comes last. */
+/**
+ * What is late is half as far as what is still to come, and what was brought up again after it was due as near as that
+ * day. What is finished comes last.
+ */
 function daysFrom(today: string, { commitmentState, dueDate, observedAt, evidence }: Commitment): number {
   if (commitmentState !== 'overdue' && commitmentState !== 'open') return Infinity
   const days = (day: string) => Math.abs(Date.parse(day) - Date.parse(today)) / DAY_MS
@@ -47,5 +50,6 @@ function daysFrom(today: string, { commitmentState, dueDate, observedAt, evidenc
   const lastHeard = heard.at(-1)!
   if (!dueDate || Number.isNaN(Date.parse(dueDate))) return days(lastHeard) + DAYS_WITHOUT_DATE
   const due = lastDayOf(dueDate)
-  return Math.min(days(due), lastHeard > due ? days(lastHeard) : Infinity)
+  if (commitmentState === 'open') return days(due)
+  return Math.min(days(due) / 2, lastHeard > due ? days(lastHeard) : Infinity)
 }

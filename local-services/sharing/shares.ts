@@ -1,5 +1,5 @@
 import { isSealedEnvelope } from '../../common/share.ts'
-import { parseJson } from '../../common/values.ts'
+import { isRecord, jsonEqual, parseJson } from '../../common/values.ts'
 import type { BlobStore } from '../blobs/blob-store.ts'
 import { json, type Route, routesOf, signedInRoutes } from '../router.ts'
 
@@ -45,8 +45,10 @@ export function shareRoutes(
         const earlier = find(id)
         if ((earlier?.user_id ?? account.id) !== account.id) return refuse(403, 'forbidden')
         // a link that still works follows its meeting
-        if ((!earlier || hasExpired(earlier)) && !mayShareOutside(account.id))
-          return refuse(403, 'external_share_disabled')
+        const before = earlier && !hasExpired(earlier) && parseJson(String(earlier.envelope))
+        const isAsOpen =
+          isRecord(before) && jsonEqual([before.pw, before.expires_at ?? null], [envelope.pw, expires_at])
+        if (!isAsOpen && !mayShareOutside(account.id)) return refuse(403, 'external_share_disabled')
         database
           .prepare('INSERT OR REPLACE INTO shares VALUES (?, ?, ?, ?)')
           .run(id, account.id, text, expires_at)

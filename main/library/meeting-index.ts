@@ -302,10 +302,13 @@ async function unlistedFolders(parent: string, entries: Entries): Promise<string
   return unlisted.sort((a, b) => a.madeAt - b.madeAt).map(({ folder }) => folder)
 }
 
+/** Where drives and network shares keep what was deleted. */
+const BIN = /^(?:#recycle|@recycle|\$recycle\.bin)$/i
+
 async function foldersIn(parent: string): Promise<string[]> {
   const children = await readdir(parent, { withFileTypes: true }).catch(() => [])
   const folders = children.filter(child => child.isDirectory()).map(({ name }) => name)
-  const others = folders.filter(name => name !== TRASH_FOLDER && !name.startsWith('.'))
+  const others = folders.filter(name => name !== TRASH_FOLDER && !name.startsWith('.') && !BIN.test(name))
   return others.sort().map(name => join(parent, name))
 }
 

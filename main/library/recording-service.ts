@@ -69,7 +69,7 @@ export interface SaveOptions {
   onlyNew?: boolean
 }
 
-/** Whoever reads the list waits this long for meetings that only the save folder has. */
+/** Whoever reads the list of an account and folder first waits this long for meetings that only the save folder has. */
 const SEARCH_MS = 300
 
 /**
@@ -91,6 +91,8 @@ export class RecordingService {
   readonly #register: MeetingRegister
   readonly #corrections = new KeyedLock()
   #beforeNewMeeting: NewMeetingHook = async () => {}
+  /** The account and folder whose list was read last. */
+  #lastListed = ''
 
   constructor(options: RecordingServiceOptions) {
     this.#options = options
@@ -216,11 +218,14 @@ export class RecordingService {
   /** Newest first. */
   async getMeetingsList(): Promise<MeetingIndexEntry[]> {
     const userId = this.#register.userId
+    const saveFolder = this.getSavePath()
     const search = this.#register
-      .takeFoundIn(this.getSavePath())
+      .takeFoundIn(saveFolder)
       .catch(error => console.warn('[Index] could not look for meetings:', messageOf(error)))
     // a drive in the network answers late, and then pages hear of what was found
-    await Promise.race([search, sleep(SEARCH_MS, undefined, { ref: false })])
+    const listed = `${userId} ${saveFolder}`
+    if (this.#lastListed !== listed) await Promise.race([search, sleep(SEARCH_MS, undefined, { ref: false })])
+    this.#lastListed = listed
     let entries = await this.#register.index.loadIndex(userId)
     if (entries.some(isFromOlderBuild)) {
       entries = await this.#register.index.updateIndex(userId, backfilled)

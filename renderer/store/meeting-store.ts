@@ -229,8 +229,9 @@ export const useMeetingStore = create(
       },
       giveName: (name: Omit<GivenName, 'speakers'>) => {
         set(({ givenNames, speakers }) => {
-          const others = givenNames.filter(({ at }) => at !== name.at)
-          return { givenNames: [...others, { ...name, speakers }] }
+          const corrected = givenNames.find(({ at }) => at === name.at)
+          const others = givenNames.filter(given => given !== corrected)
+          return { givenNames: [...others, { speakers, ...corrected, ...name }] }
         })
         giveNames()
       },

@@ -47,11 +47,13 @@ export const researchSynthesis: ReplyForm = {
   reply: ({ user }) => {
     const question = questionIn(user)
     const promises = question.kind === 'commitment' ? fitting(question, readPrompt(user)) : []
-    if (promises.length > 0) return promises.map(lineOf).join('\n')
     const claims = (user.match(/^- .* \[S\d+\]/gm) ?? []).map(text => ({ text }))
+    // claims name their sources, and words that no promise has
+    const isList = question.matter.length === 0 && promises.length > claims.length
+    if (promises.length > 0 && (isList || claims.length === 0)) return promises.map(lineOf).join('\n')
     const best = bestMatches(claims, questionOf(user), MOST_LINES)
-    const isList = /^INTENT: (?:commitments|decisions|summary)/m.test(user)
-    const lines = best.length > 0 && !isList ? best : claims
+    const isListed = /^INTENT: (?:commitments|decisions|summary)/m.test(user)
+    const lines = best.length > 0 && !isListed ? best : claims
     return (
       lines.map(({ text }) => text).join('\n') ||
       inLanguageOf(

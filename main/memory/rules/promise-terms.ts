@@ -50,16 +50,6 @@ export function withoutNameTokens(terms: readonly string[], nameTokens: Readonly
   return terms.filter(term => !nameTokens.has(term))
 }
 
-/** Without the names that both have: these tell nothing of what is promised. A name that only one has tells them apart. */
-export function withoutSharedNames(
-  terms: readonly string[],
-  others: readonly string[],
-  nameTokens: ReadonlySet<string>,
-): string[] {
-  const rest = terms.filter(term => !nameTokens.has(term) || !others.includes(term))
-  return rest.length > 0 ? rest : [...terms]
-}
-
 /** What was promised, without who, when and the words that every promise has. */
 export function promiseTerms(text: string, names: readonly string[]): string[] {
   const terms = tokenize(withoutJapaneseGrammar(text)).filter(

@@ -36,6 +36,12 @@ export async function doPull(session: SyncSession): Promise<PullOutcome> {
   // read before the listing, so that a push in between doesn't look like a row that was set back
   const local = await session.library.getMeetingsList()
   const versions = await localVersions(session, local)
+  // a copy of its folder has come into the list since, and goes to the trash below
+  for (const { id, found } of local) {
+    const change = found && session.pending.get(id)
+    if (change && change.kind === 'delete')
+      await session.table.softDelete(id, new Date(change.at).toISOString())
+  }
   const listed = await session.table.listLive()
   const listedIds = new Set(listed.map(({ id }) => id))
   const localIds = new Set(versions.syncedAt.keys())

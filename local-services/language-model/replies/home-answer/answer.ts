@@ -90,14 +90,14 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     done: [asked.filter(({ state }) => state === 'done')],
   }[question.state]
   const isKnown = question.matter.length > 0 && closest(question, asked).length > 0
-  if (isKnown || !question.isPointedAt) {
+  // not every promise is remembered
+  const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))
+  const quoted = isKnown ? [] : closest(question, ofPeopleAndDays(question, quotes))
+  if (isKnown || (!question.isPointedAt && (quoted.length === 0 || question.matter.length === 0))) {
     // a word that none has only describes them: "pending"
     const lists = isKnown ? wanted.map(some => closest(question, some)) : wanted
     return lists.find(some => some.length > 0) ?? []
   }
-  // not every promise is remembered
-  const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))
-  const quoted = closest(question, ofPeopleAndDays(question, quotes))
   return quoted.length > 0 || question.asksWhatWasPromised ? quoted : closest(question, statements)
 }
 
@@ -138,10 +138,11 @@ function ofEachMeeting(statements: Statement[], isOfTime: boolean): Statement[] 
 /** What shares most words with the question, best first. A word counts less the more statements hold it. */
 function closest(question: Question, statements: Statement[]): Statement[] {
   const { matter, names, days, sort, with: either } = question
-  const asked = matter.length > 0 ? matter : names
   const quoted = question.asksWhatWasSaid ? question.by : []
   const all = distinct(statements)
   const words = all.map(({ speaker, answers, text }) => new Set(wordsIn(`${speaker} ${answers} ${text}`)))
+  const isSaid = matter.some(word => words.some(said => said.has(word)))
+  const asked = matter.length === 0 ? names : isSaid ? matter : question.words
   // whoever is asked about answers what others say: "The tyres are dearer." "And a tenth of them had cracks."
   const nearby = new Map(
     all.map(({ passage }) => [

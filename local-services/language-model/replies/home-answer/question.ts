@@ -52,7 +52,7 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
-  happen, so far, exactly, miss, important, main, key, new, latest, update, summary, result, topic, point, item,
+  happen, so far, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他, (?<= )様`)
 
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
@@ -84,7 +84,8 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
   const timeless = phrase ? text.replace(new RegExp(escapeRegExp(phrase), 'i'), ' ') : text
   const sort = has(AMOUNT) ? HAS_AMOUNT : has(TIME) ? HAS_TIME : null
   // "What is left?" asks for promises, "Which seats are left?" doesn't
-  const asksHowFar = (has(LATE, OPEN) || (has(DONE) && has(NOT_DONE))) && !has(DECISIONS) && !sort
+  const isHowFar = has(LATE, OPEN) || (has(DONE) && (has(NOT_DONE) || /\bI\b/.test(text)))
+  const asksHowFar = isHowFar && !has(DECISIONS, WHO) && !sort
   const { rest, names, ...people } = peopleIn(timeless, prompt, isForTasks || has(PROMISES) || asksHowFar)
   const isForPromises =
     isForTasks || has(PROMISES) || (asksHowFar && names.length + wordsWithout(IN_PROMISES, rest).length === 0)
@@ -105,7 +106,9 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
   // "What did the plumber promise?"
   const pointedAt = has(PROMISED) ? rest : isForPromises ? (rest.match(POINTED_AT) ?? []).join(' ') : ''
   const pointed = wordsWithout(general, pointedAt)
-  const matter = pointed.length > 0 ? pointed : wordsWithout(general, all)
+  const words = wordsWithout(general, all)
+  const things = wordsWithout([...general, AMOUNT, TIME], all)
+  const matter = [pointed, things].find(some => some.length > 0) ?? words
   return {
     kind,
     /** Of promises; "any" prefers what isn't done. */
@@ -122,11 +125,13 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     isLastMeeting: time.lastTime,
     /** The words that are left without names, days and general words; "Where is the key?" has nothing else. */
     matter: matter.length > 0 || kind || phrase || time.lastTime || names[0] ? matter : wordsIn(all),
+    /** Also "budget" and "date", which tell too little unless nothing else fits. */
+    words,
     isPointedAt: pointed.length > 0,
     /** "What have I got left to sort out?" */
     mayBeForTasks:
       /\b(?:I|im|me|my)\b/i.test(text) &&
-      has(LATE, OPEN, DONE, NOT_DONE) &&
+      has(LATE, OPEN, DONE) &&
       !sort &&
       !/\babout\b/.test(text) &&
       names.length === 0,

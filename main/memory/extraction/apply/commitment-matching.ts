@@ -19,7 +19,6 @@ import {
   SAME_PROMISE,
   sharesStrongTerm,
   withoutNameTokens,
-  withoutSharedNames,
 } from '../../rules/promise-terms.ts'
 import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
@@ -240,10 +239,14 @@ function isAbout(
   return whose.includes(row.owner_id)
 }
 
-/** Of two promises: "Send Anna the Berlin contract" and "… the Munich contract" may name her without being for her. */
+/** Of two promises: "Send Anna the signed Berlin contract" and "… the signed Munich contract" share a name, but no thing. */
 function likeness({ db, commitmentCache: cache }: ApplyRun, a: string[], b: string[]): number {
+  const shared = a.filter(term => b.includes(term))
+  // "the contract" may be "the signed contract"
+  if ([a.length, b.length].includes(shared.length)) return jaccardScore(a, b)
   cache.people ??= nameTokenSet(db.column(`SELECT name FROM entity_index WHERE kind = 'person'`))
-  return jaccardScore(withoutSharedNames(a, b, cache.people), withoutSharedNames(b, a, cache.people))
+  const names = new Set(shared.filter(term => cache.people!.has(term)))
+  return jaccardScore(withoutNameTokens(a, names), withoutNameTokens(b, names))
 }
 
 /** Newest first; what is finished comes last. */

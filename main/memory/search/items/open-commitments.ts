@@ -15,9 +15,10 @@ const MOST_OF_A_SIDE = 12
 const OPEN_COMMITMENTS = `FROM items WHERE (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)
   AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED}`
 
-/** Of rows: by how far from ?2, which is today, they are due. Those without a date follow what is due this week. */
+/** The rows that `nearestFirst` would put first; ?2 is today. */
 export const NEAREST_FIRST = `COALESCE(
-  ABS(JULIANDAY(SUBSTR(due_date || '-28', 1, 10)) - JULIANDAY(?2)), JULIANDAY(?2) - JULIANDAY(observed_at) + 7
+  ABS(JULIANDAY(SUBSTR(due_date || '-28', 1, 10)) - JULIANDAY(?2)) / IIF(due_date < ?2, 2, 1),
+  JULIANDAY(?2) - JULIANDAY(observed_at) + 14
 ), observed_at DESC`
 
 /** What somebody owes and is owed, as many of each, most pressing first. Those that were reported as delivered are among them. */
