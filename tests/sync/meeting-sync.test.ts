@@ -110,6 +110,17 @@ test('a meeting that was moved stays the meeting, not a copy that was made of it
   expect((await a.recordings.getMeetingData('m1'))?.summary).toBe('We agreed.')
 })
 
+test('a meeting that was deleted without a connection is gone everywhere, though a copy of its folder is found', async () => {
+  const { a, b, device } = await twoDevicesWithAMeeting()
+  const folder = (await a.recordings.meetingFolder('m1')) ?? ''
+  cpSync(folder, `${folder} copy`, { recursive: true })
+  await a.recordings.deleteMeeting('m1')
+  await a.close()
+  const later = device('a')
+  for (const each of [later, b, later]) await each.syncMeetings()
+  expect([await later.titles(), await b.titles()]).toEqual([[], []])
+})
+
 test('two computers may share a save folder: a deletion leaves what the user added, and can be undone', async () => {
   const { device, folder } = await backendWithDevices()
   const a = device('a')

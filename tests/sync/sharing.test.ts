@@ -333,7 +333,12 @@ test('a link from before the company turned them off follows its meeting, and no
   await ann.shares.refreshShare('m1')
   const published = await fetchShare(ann.api, share_id, shareKeyFromUrl(url))
   expect(published.utterances).toMatchObject([{ text: 'We spoke.' }])
-  for (const [id, options] of [['m2'], ['m3', { expiresAt: null }]] as const)
+  const others = [
+    ['m1', { expiresAt: '2099-01-01T00:00:00.000Z' }],
+    ['m2'],
+    ['m3', { expiresAt: null }],
+  ] as const
+  for (const [id, options] of others)
     await expect(ann.shares.createShare(id, options)).rejects.toThrow('turned off public share links')
 })
 
