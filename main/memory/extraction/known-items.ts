@@ -11,6 +11,7 @@ import { entityNames } from '../rows/entities.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { getItemRow } from '../rows/items.ts'
 import type { NameResolver } from '../rows/names.ts'
+import { pendingCompletionIds } from '../rows/proposals.ts'
 
 const MOST_COMMITMENTS = 30
 const MOST_KNOWN = 40
@@ -38,7 +39,13 @@ export async function knownBefore(
   background: Background,
 ): Promise<{ commitments: ItemRow[]; known: ItemRow[] }> {
   const mostLikely = likelySpokenOf(background)
-  const commitments = await mostLikely(openCommitments(background), MOST_COMMITMENTS)
+  const delivered = pendingCompletionIds(background.db)
+  const earlier = openCommitments(background)
+  const open = earlier.filter(({ id }) => !delivered.has(id))
+  const reported = earlier.filter(({ id }) => delivered.has(id))
+  const waiting = await mostLikely(open, MOST_COMMITMENTS)
+  // what waits for the user to mark it done is seldom spoken of again
+  const commitments = [...waiting, ...(await mostLikely(reported, MOST_COMMITMENTS - waiting.length))]
   return {
     commitments: commitments.sort((a, b) => newestFirst(a.observed_at, b.observed_at)),
     known: await mostLikely(knownItems(background), MOST_KNOWN),
