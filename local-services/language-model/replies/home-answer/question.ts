@@ -15,14 +15,14 @@ export type Question = ReturnType<typeof readQuestion>
 
 const PROMISES =
   anyOf(`promise, commit, committed, commitment, owe, task, to-do, todo, actions, action item, action point, open item, next step,
-  follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do, gotta,
-  supposed to, I agreed? to, I would do, I['’]?d do, my plate, my list, 約束, タスク, 宿題, やること, べき, しなければ`)
+  follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do, got(?:ta| to(?! know)),
+  (?:supposed|meant) to, on the hook, I agreed? to, I would do, I['’]?d do, my plate, my list, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
 const LATE = anyOf('overdue, late, behind, 期限切れ, 期限を過ぎ, 遅れ')
 const OPEN = anyOf(
-  'open, left, still, yet, next, soon, due, pending, outstanding, remain(?:ing)?, coming up, to do, doing, まだ, 次',
+  'open, left, still, yet, next, soon, due, pending, outstanding, unfinished, waiting (?:on|for) me, remain(?:ing)?, coming up, to do, doing, まだ, 次',
 )
 const DONE = anyOf('finish, completed, done, keep, kept, delivered, 完了した, 終わった, 終えた, 守った')
 /** "What isn't done?" and "Have I finished all?" ask for the others. */
@@ -52,7 +52,7 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
-  happen, so far, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item,
+  round to, happen, so far, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他, (?<= )様`)
 
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
@@ -172,7 +172,7 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
   const known = new Map<string, string[]>()
   for (const word of ['i', 'im', '私', '僕'])
     known.set(word, asksForPromises || SAID.test(text) ? [user] : [])
-  for (const word of ['for me', 'assigned to me', 'me', 'my', 'mine', '自分'])
+  for (const word of ['for me', 'assigned to me', 'with me', 'me', 'my', 'mine', '自分'])
     known.set(word, asksForPromises ? [user] : [])
   for (const contact of [...named, ...others]) {
     const isNamed = named.includes(contact)
