@@ -26,7 +26,7 @@ export interface ParsedTime {
 }
 
 const lastTimePattern =
-  /\b(last time|the other day|(?:previous|last) (?:meeting|call)|when we last)\b|前回|この前|この間|先日|前の打ち合わせ|前のミーティング/i
+  /\b(last time|the other day|previous meeting|last meeting|when we last)\b|前回|この前|この間|先日|前の打ち合わせ|前のミーティング/i
 
 const monthNumbers = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
 const numberWords = new Map<string, number>([
