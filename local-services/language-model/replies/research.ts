@@ -49,7 +49,8 @@ export const researchSynthesis: ReplyForm = {
     const promises = question.kind === 'commitment' ? fitting(question, readPrompt(user)) : []
     const claims = (user.match(/^- .* \[S\d+\]/gm) ?? []).map(text => ({ text }))
     // claims name their sources, and words that no promise has
-    const isList = question.matter.length === 0 && promises.length > claims.length
+    const isList =
+      question.matter.length === 0 && (question.names.length === 0 || promises.length > claims.length)
     if (promises.length > 0 && (isList || claims.length === 0)) return promises.map(lineOf).join('\n')
     const best = bestMatches(claims, questionOf(user), MOST_LINES)
     const isListed = /^INTENT: (?:commitments|decisions|summary)/m.test(user)

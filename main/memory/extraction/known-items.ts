@@ -11,7 +11,7 @@ import { entityNames } from '../rows/entities.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { getItemRow } from '../rows/items.ts'
 import type { NameResolver } from '../rows/names.ts'
-import { pendingCompletionIds } from '../rows/proposals.ts'
+import { waitingChanges } from '../rows/waiting-changes.ts'
 
 const MOST_COMMITMENTS = 30
 const MOST_KNOWN = 40
@@ -39,7 +39,12 @@ export async function knownBefore(
   background: Background,
 ): Promise<{ commitments: ItemRow[]; known: ItemRow[] }> {
   const mostLikely = likelySpokenOf(background)
-  const delivered = pendingCompletionIds(background.db)
+  const delivered = new Set(
+    waitingChanges(background.db, '"complete_item"')
+      // one that is read again speaks of what it reported itself
+      .filter(({ evidence }) => !evidence.some(({ meetingId }) => meetingId === background.meeting.id))
+      .flatMap(({ action, targetItemId }) => (action === 'complete_item' && targetItemId) || []),
+  )
   const earlier = openCommitments(background)
   const open = earlier.filter(({ id }) => !delivered.has(id))
   const reported = earlier.filter(({ id }) => delivered.has(id))

@@ -141,8 +141,10 @@ function closest(question: Question, statements: Statement[]): Statement[] {
   const quoted = question.asksWhatWasSaid ? question.by : []
   const all = distinct(statements)
   const words = all.map(({ speaker, answers, text }) => new Set(wordsIn(`${speaker} ${answers} ${text}`)))
-  const isSaid = matter.some(word => words.some(said => said.has(word)))
-  const asked = matter.length === 0 ? names : isSaid ? matter : question.words
+  // "The price list" isn't about a price
+  const isTold = all.some(({ text }, i) => sort?.test(text) && matter.every(word => words[i]!.has(word)))
+  const isMatter = isTold || !sort || question.isPointedAt || question.words.length === 0
+  const asked = matter.length === 0 ? names : isMatter ? matter : question.words
   // whoever is asked about answers what others say: "The tyres are dearer." "And a tenth of them had cracks."
   const nearby = new Map(
     all.map(({ passage }) => [

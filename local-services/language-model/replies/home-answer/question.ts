@@ -15,8 +15,8 @@ export type Question = ReturnType<typeof readQuestion>
 
 const PROMISES =
   anyOf(`promise, commit, committed, commitment, owe, task, to-do, todo, actions, action item, action point, open item, next step,
-  follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do, got(?:ta| to(?! know)),
-  (?:supposed|meant) to, on the hook, I agreed? to, I would do, I['’]?d do, my plate, my list, 約束, タスク, 宿題, やること, べき, しなければ`)
+  follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do, gotta, I(?:['’]?ve)? got to(?! (?:know|the)),
+  supposed to, I(?:['’]?m| am)? meant to, on the hook, I agreed? to, I would do, I['’]?d do, my plate, my list, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
@@ -84,8 +84,8 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
   const timeless = phrase ? text.replace(new RegExp(escapeRegExp(phrase), 'i'), ' ') : text
   const sort = has(AMOUNT) ? HAS_AMOUNT : has(TIME) ? HAS_TIME : null
   // "What is left?" asks for promises, "Which seats are left?" doesn't
-  const isHowFar = has(LATE, OPEN) || (has(DONE) && (has(NOT_DONE) || /\bI\b/.test(text)))
-  const asksHowFar = isHowFar && !has(DECISIONS, WHO) && !sort
+  const isHowFar = has(LATE, OPEN) || (has(DONE) && (has(NOT_DONE) || (/\bI\b/.test(text) && !phrase)))
+  const asksHowFar = isHowFar && !has(DECISIONS) && !sort
   const { rest, names, ...people } = peopleIn(timeless, prompt, isForTasks || has(PROMISES) || asksHowFar)
   const isForPromises =
     isForTasks || has(PROMISES) || (asksHowFar && names.length + wordsWithout(IN_PROMISES, rest).length === 0)
