@@ -152,6 +152,8 @@ export class MeetingRegister {
     } catch (error) {
       // the meeting is as it was, and the next start must not delete it
       await this.#changes.forget(meetingId)
+      // nor may the next sync
+      await this.beforeChange(meetingId, ownerUserId, 'edit', { parts: [] })
       throw error
     }
   }

@@ -69,7 +69,7 @@ export interface SaveOptions {
   onlyNew?: boolean
 }
 
-/** Whoever reads the list of an account and folder first waits this long for meetings that only the save folder has. */
+/** Whoever reads the list waits this long, unless the folder was slow before, for meetings that only the save folder has. */
 const SEARCH_MS = 300
 
 /**
@@ -91,8 +91,8 @@ export class RecordingService {
   readonly #register: MeetingRegister
   readonly #corrections = new KeyedLock()
   #beforeNewMeeting: NewMeetingHook = async () => {}
-  /** The account and folder whose list was read last. */
-  #lastListed = ''
+  /** The account and folder for which nobody waits again. */
+  #slowlySearched = ''
 
   constructor(options: RecordingServiceOptions) {
     this.#options = options
@@ -223,9 +223,11 @@ export class RecordingService {
       .takeFoundIn(saveFolder)
       .catch(error => console.warn('[Index] could not look for meetings:', messageOf(error)))
     // a drive in the network answers late, and then pages hear of what was found
-    const listed = `${userId} ${saveFolder}`
-    if (this.#lastListed !== listed) await Promise.race([search, sleep(SEARCH_MS, undefined, { ref: false })])
-    this.#lastListed = listed
+    const searched = `${userId} ${saveFolder}`
+    if (this.#slowlySearched !== searched) {
+      const isSlow = await Promise.race([search, sleep(SEARCH_MS, true, { ref: false })])
+      if (isSlow) this.#slowlySearched = searched
+    }
     let entries = await this.#register.index.loadIndex(userId)
     if (entries.some(isFromOlderBuild)) {
       entries = await this.#register.index.updateIndex(userId, backfilled)
