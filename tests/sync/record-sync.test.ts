@@ -7,6 +7,7 @@ import { purgeNotes } from '../../main/memory/rows/notes.ts'
 import { addTombstone } from '../../main/memory/rows/tombstones.ts'
 import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
 import { withSyncApplying } from '../../main/sync/records/outbox.ts'
+import { installSyncSchema } from '../../main/sync/records/schema.ts'
 import type { Device, DeviceOptions } from './device.ts'
 import { backendWithDevices, nextMillisecond } from './devices.ts'
 
@@ -32,7 +33,7 @@ async function twoDevices() {
 test('the triggers queue what is synchronised, once, and nothing that the sync writes', async () => {
   const { db } = (await backendWithDevices()).device('a')
   for (let i = 0; i < 3; i++) addTombstone(db, { kind: 'meeting', ref: 'm' })
-  db.exec(`INSERT INTO meeting_projects VALUES ('m', 'p1', 1, 'user', 'ok'), ('m', 'guess', 1, 'ai', 'ok');
+  db.exec(`INSERT INTO meeting_projects VALUES ('m', 'p1', 1, 'user', 'ok'), ('m', 'guess', 1, 'auto', 'pending');
            UPDATE OR IGNORE meeting_projects SET project_id = 'p2' WHERE project_id = 'p1'`)
   for (const key of ['settings', 'backfill_ledger:x', 'other']) setMeta(db, key, '{}')
   withSyncApplying(db, () => TABLE_ADAPTERS.get('meeting_gist')?.write(db, 'm|e', { gist: 'Spoke' }))
@@ -43,6 +44,41 @@ test('the triggers queue what is synchronised, once, and nothing that the sync w
   expect(
     db.column(`SELECT iif(kind = 'tombstone', kind, id) || ' ' || rev FROM sync_outbox ORDER BY 1`),
   ).toEqual(['backfill:x 0', 'memory 0', 'm|p1 1', 'm|p2 0', 'tombstone 2'])
+})
+
+test("a meeting's projects are the same everywhere, whichever device read it last", async () => {
+  const { a, b } = await twoDevices()
+  const read = ({ db }: Device, ...projects: string[]) => {
+    db.exec(`DELETE FROM meeting_projects WHERE origin = 'auto'`)
+    for (const id of projects)
+      db.run(`INSERT INTO meeting_projects VALUES ('m', ?, 0.7, 'auto', 'active')`, id)
+  }
+  const projects = () =>
+    [a, b].map(({ db }) => db.column('SELECT project_id FROM meeting_projects ORDER BY 1'))
+  read(a, 'p1', 'p2')
+  await inTurn(a, b)
+  expect(projects()).toEqual([
+    ['p1', 'p2'],
+    ['p1', 'p2'],
+  ])
+  await nextMillisecond()
+  read(b, 'p2', 'p3')
+  await inTurn(b, a)
+  expect(projects()).toEqual([
+    ['p2', 'p3'],
+    ['p2', 'p3'],
+  ])
+})
+
+test('the links to projects that an older build kept to itself are sent after an update', async () => {
+  const { a, b } = await twoDevices()
+  a.db.exec(`
+    DROP TRIGGER sync_ob_meeting_projects_i;
+    CREATE TRIGGER sync_ob_meeting_projects_i AFTER INSERT ON meeting_projects WHEN NEW.origin = 'user' BEGIN SELECT 1; END;
+    INSERT INTO meeting_projects VALUES ('m', 'p1', 0.7, 'auto', 'active')`)
+  installSyncSchema(a.db)
+  await inTurn(a, b)
+  expect(b.db.column('SELECT project_id FROM meeting_projects')).toEqual(['p1'])
 })
 
 test('every kind of store arrives, searchable and with the fields of a newer build', async () => {

@@ -214,6 +214,8 @@ export function acceptProjectLink(decided: Decided): void {
 }
 
 export function rejectProjectLink({ db, change: { meetingId, projectId }, result }: Decided): void {
+  // another device may have asked, which keeps the link to itself until this is decided
+  db.run(`INSERT OR IGNORE INTO meeting_projects VALUES (?, ?, 0, 'auto', 'pending')`, meetingId, projectId)
   const links = db.all<MeetingProjectRow>(
     'SELECT * FROM meeting_projects WHERE meeting_id = ? AND project_id = ?',
     meetingId,

@@ -95,6 +95,16 @@ test('a project link that was refused is a guess again once that is undone, on o
   expect(pending()).toEqual([])
 })
 
+test('a project link that another device asked about and this one refused is never asked about again', async () => {
+  const { ctx, db, hold, readAgain, decide, pending } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Borealis' }])
+  await hold('m', 1, ['Me', 'This is unlike Borealis'])
+  db.exec('DELETE FROM meeting_projects')
+  await decide('link_meeting_project', { action: 'reject' })
+  await readAgain('m', ['Me', 'This is unlike Borealis'])
+  expect(pending()).toEqual([])
+})
+
 test('an accepted project has the meeting, the people and the promises that made it known', async () => {
   const { ctx, db, hold, decide, pending } = await scripted()
   const atlas = { project: 'Atlas Rollout' }

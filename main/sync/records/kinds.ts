@@ -79,8 +79,8 @@ export const SYNC_KINDS: TableKind[] = [
     kind: 'meeting_project',
     table: 'meeting_projects',
     keys: ['meeting_id', 'project_id'],
-    // every device guesses the other links for itself
-    whereSql: row => `(${row}.origin = 'user' OR ${row}.status = 'rejected')`,
+    // a meeting is read by one device only, and what it asks about a link is in its proposal
+    whereSql: row => `${row}.status <> 'pending'`,
   },
   {
     kind: 'settings',

@@ -1,6 +1,6 @@
 import type { MemoryDb } from '../../memory/db/memory-db.ts'
-import { localIdSql, partOf, SYNC_KINDS, type TableKind } from './kinds.ts'
-import { CHANGE_AGAIN_SQL, stampSql } from './outbox.ts'
+import { EPOCH, localIdSql, partOf, SYNC_KINDS, type TableKind } from './kinds.ts'
+import { CHANGE_AGAIN_SQL, markOutbox, stampSql } from './outbox.ts'
 import { WHOLE } from './stamps.ts'
 
 const TABLES = `
@@ -146,6 +146,11 @@ export function installSyncSchema(db: MemoryDb): void {
       db.exec(
         `INSERT OR REPLACE INTO sync_parts SELECT kind, id, '${WHOLE}', changed_at, changed_at, NULL FROM sync_outbox`,
       )
+    // older builds sent only the links that the user had decided about
+    if (old.some(({ sql }) => sql.includes("NEW.origin = 'user'"))) {
+      const links = `SELECT meeting_id || '|' || project_id FROM meeting_projects WHERE origin = 'auto' AND status = 'active'`
+      for (const id of db.column(links)) markOutbox(db, 'meeting_project', id, EPOCH, { onlyIfAbsent: true })
+    }
     for (const { name } of old) db.exec(`DROP TRIGGER "${name}"`)
     db.exec(SYNC_KINDS.map(spec => outboxTriggerSql(db, spec)).join('') + GIST_TRIGGERS_SQL)
   })
