@@ -32,7 +32,6 @@ export function createLibrary(
 
 export function createLibrarySubsystem(services: LibraryServices & { sendToMainWindow: Push }): Subsystem {
   const { recordings, temp, trash, sendToMainWindow } = services
-  recordings.onMeetingsFound(() => sendToMainWindow('sync:updated', { ids: [] }))
   return {
     registerHandlers: handle => {
       registerFilesHandlers(handle, services)

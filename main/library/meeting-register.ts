@@ -5,7 +5,6 @@ import type { MeetingEvent, MeetingIndexEntry, MeetingOwner } from '../../common
 import { type Replacement, removeLeftovers, replaceFiles } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { Listeners } from '../basics/listeners.ts'
-import { SingleFlight } from '../basics/single-flight.ts'
 import { mainText } from '../texts/main-text.ts'
 import { changedElsewhere } from './edit-meeting.ts'
 import { type Change, InterruptedChanges } from './interrupted-changes.ts'
@@ -56,16 +55,12 @@ export class MeetingRegister {
   readonly #names = new KeyedLock()
   readonly #listeners = new Listeners<MeetingEvent>('library')
   readonly subscribe = this.#listeners.add
-  readonly #searches = new SingleFlight<void>()
-  readonly #searched = new Set<string>()
   userId: UserId = null
   email: string | null = null
   /** Runs before a change is written, so that no crash can come between the change and its push. */
   beforeChange: ChangeHook = async () => {}
   /** Runs before a meeting's files go, which may be long after its deletion. */
   beforeRemoval: (folder: string, ownerUserId: UserId) => Promise<void> = async () => {}
-  /** Runs when meetings were found that no page has shown yet. */
-  onFound = () => {}
 
   constructor(userData: string, saveFolder: () => string) {
     this.index = new MeetingIndex(userData, saveFolder, userId => this.ownerOf(userId))
@@ -238,24 +233,14 @@ export class MeetingRegister {
     })
   }
 
-  /** Looks for meetings that the account's list lacks, once in each save folder, as soon as its disk is there. */
-  takeFoundIn(saveFolder: string): Promise<void> {
+  /** Lists the account's meetings that are in the save folder, such as those of an earlier computer. */
+  async takeFoundIn(): Promise<void> {
     const { userId } = this
-    const key = JSON.stringify([userId, saveFolder])
-    return this.#searches.run(key, async () => {
-      if (this.#searched.has(key)) return
-      // a disk that is away may leave an empty folder in its place
-      const isThere = (await readdir(saveFolder).catch(() => [])).length > 0
-      if (!isThere || this.userId !== userId) return
-      const found = await this.index.listFound(userId, () => this.#changes.meetingIds())
-      this.#searched.add(key)
-      if (found.length) this.onFound()
-      for (const id of found) {
-        // there may be hundreds, and others want the main loop too
-        await setImmediate()
-        if (this.userId === userId) this.emit('materialized', id)
-      }
-    })
+    for (const id of await this.index.listFound(userId, () => this.#changes.meetingIds())) {
+      // there may be hundreds, and others want the main loop too
+      await setImmediate()
+      if (this.userId === userId) this.emit('materialized', id)
+    }
   }
 
   /** Whoever looks for a free folder name takes it before the next one looks. */

@@ -168,8 +168,8 @@ export class MeetingTrash {
     const { id, title, date, folder_path } = item
     // it stays in the list until its disk is back
     if (!(await exists(folder_path)) && !(await this.#library.isFolderGone(folder_path))) return false
-    // a deletion leaves what the user added, also where computers share the folder
-    const isThere = await exists(join(folder_path, 'metadata.json'))
+    // a deletion leaves what the user added, also where computers share the folder, and copies that were only found
+    const isThere = !item.found && (await exists(join(folder_path, 'metadata.json')))
     const root = join(await this.#library.ensureSaveDirectory(), TRASH_FOLDER)
     const entry: TrashEntry = {
       id,

@@ -239,7 +239,7 @@ describe('the list', () => {
     expect(await listed()).toEqual(['b1'])
   })
 
-  test('gains what its account has in a folder of an earlier computer, or back from a backup', async () => {
+  test('gains what its account has in a save folder that the user chooses, and nothing by itself', async () => {
     for (const [user, ids] of [
       ['bert', ['b1']],
       ['anna', ['m1', 'm2']],
@@ -250,27 +250,24 @@ describe('the list', () => {
     const earlier = library.saveFolder
     library = openLibrary(join(profile, 'new'))
     const told: string[] = []
-    library.recordings.onMeetingsFound(() => told.push('pages'))
     library.recordings.subscribeMeetingEvents((...event) => told.push(event.join(' ')))
     library.recordings.setLibraryUser('made-anew', 'Anna@tavrine.example')
     await save('m3')
-    // its disk is away at first
-    await rename(earlier, `${earlier}-away`)
     library.settings.defaultSavePath = earlier
-    expect(await listed()).toEqual(['m3'])
-    await rename(`${earlier}-away`, earlier)
-    await expect.poll(async () => (await listed()).sort()).toEqual(['m1', 'm2', 'm3'])
-    await expect.poll(() => told.sort()).toEqual(['materialized m1', 'materialized m2', 'pages', 'saved m3'])
+    await library.recordings.takeFoundIn()
+    expect((await listed()).sort()).toEqual(['m1', 'm2', 'm3'])
+    expect(told.sort()).toEqual(['materialized m1', 'materialized m2', 'saved m3'])
 
-    const backup = join(profile, 'backup')
-    await cp(earlier, backup, { recursive: true })
+    await cp(earlier, join(profile, 'Backup'), { recursive: true })
+    await rename(join(profile, 'Backup'), join(earlier, 'Backup'))
     await library.trash.moveToTrash(['m1'])
     await library.recordings.deleteMeeting('m2')
-    await cp(backup, earlier, { recursive: true })
     library = openLibrary(join(profile, 'new'), 'made-anew')
     library.recordings.setLibraryUser('made-anew', 'Anna@tavrine.example')
     library.settings.defaultSavePath = earlier
-    await expect.poll(async () => (await listed()).sort()).toEqual(['m2', 'm3'])
+    expect(await listed()).toEqual(['m3'])
+    await library.recordings.takeFoundIn()
+    expect((await listed()).sort()).toEqual(['m2', 'm3'])
   })
 
   test('keeps its meetings while their disk is away', async () => {

@@ -1,6 +1,5 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { withNewMessages } from '../../common/chat-merge.ts'
 import type {
   ChatMessage,
@@ -16,7 +15,6 @@ import type {
 } from '../../common/meeting.ts'
 import type { ShareInfo } from '../../common/share.ts'
 import type { TranscriptEdit } from '../../common/transcript/transcript-edit.ts'
-import { messageOf } from '../../common/values.ts'
 import { readText, replaceFile } from '../basics/atomic-file.ts'
 import { KeyedLock } from '../basics/keyed-lock.ts'
 import { CodedError } from '../basics/requests.ts'
@@ -69,9 +67,6 @@ export interface SaveOptions {
   onlyNew?: boolean
 }
 
-/** Whoever reads the list waits this long, unless the folder was slow before, for meetings that only the save folder has. */
-const SEARCH_MS = 300
-
 /**
  * `accessLike`: nobody may read the meeting who can't read all of these; of none, nobody but its owner. Left out, the
  * owner's choice for new meetings decides.
@@ -91,8 +86,6 @@ export class RecordingService {
   readonly #register: MeetingRegister
   readonly #corrections = new KeyedLock()
   #beforeNewMeeting: NewMeetingHook = async () => {}
-  /** The account and folder for which nobody waits again. */
-  #slowlySearched = ''
 
   constructor(options: RecordingServiceOptions) {
     this.#options = options
@@ -118,11 +111,6 @@ export class RecordingService {
   /** The hook is awaited before a meeting that comes to be on this device is first saved, and when its recording begins. */
   beforeNewMeeting(hook: NewMeetingHook): void {
     this.#beforeNewMeeting = hook
-  }
-
-  /** The hook runs when the list has more meetings than pages were shown, because they were found in the save folder. */
-  onMeetingsFound(hook: () => void): void {
-    this.#register.onFound = hook
   }
 
   /** The hook is awaited before the files of a meeting that has a share link are deleted. */
@@ -215,19 +203,14 @@ export class RecordingService {
     return this.saveMeeting(meetingId, metadata, lines, { audioBytes, folderName })
   }
 
+  /** For a save folder that the user has just chosen: it may have meetings from an earlier computer. */
+  takeFoundIn(): Promise<void> {
+    return this.#register.takeFoundIn()
+  }
+
   /** Newest first. */
   async getMeetingsList(): Promise<MeetingIndexEntry[]> {
     const userId = this.#register.userId
-    const saveFolder = this.getSavePath()
-    const search = this.#register
-      .takeFoundIn(saveFolder)
-      .catch(error => console.warn('[Index] could not look for meetings:', messageOf(error)))
-    // a drive in the network answers late, and then pages hear of what was found
-    const searched = `${userId} ${saveFolder}`
-    if (this.#slowlySearched !== searched) {
-      const isSlow = await Promise.race([search, sleep(SEARCH_MS, true, { ref: false })])
-      if (isSlow) this.#slowlySearched = searched
-    }
     let entries = await this.#register.index.loadIndex(userId)
     if (entries.some(isFromOlderBuild)) {
       entries = await this.#register.index.updateIndex(userId, backfilled)

@@ -1,10 +1,17 @@
 import type { SecretSlot } from '../../common/settings.ts'
+import { messageOf } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { type Handle, textOf } from '../basics/requests.ts'
+import type { RecordingService } from '../library/recording-service.ts'
 import { mainText, notifyLanguageChange } from '../texts/main-text.ts'
 import { isSlot, type SettingsStore } from './settings-store.ts'
 
-export function registerSettingsHandlers(handle: Handle, settings: SettingsStore, dialogs: Dialogs): void {
+export function registerSettingsHandlers(
+  handle: Handle,
+  settings: SettingsStore,
+  dialogs: Dialogs,
+  recordings: Pick<RecordingService, 'takeFoundIn'>,
+): void {
   handle('settings', {
     get: key => (isSlot(key) ? settings.getApiKey(key) : settings.read(textOf(key))),
     getAll: () => settings.getAll(),
@@ -17,7 +24,11 @@ export function registerSettingsHandlers(handle: Handle, settings: SettingsStore
     hasApiKey: slot => settings.hasApiKey(slotOf(slot)),
     chooseSavePath: async () => {
       const folder = await dialogs.chooseFolder(mainText('dialog.chooseSaveLocation'))
-      if (folder) await settings.set('defaultSavePath', folder)
+      if (!folder) return folder
+      await settings.set('defaultSavePath', folder)
+      await recordings
+        .takeFoundIn()
+        .catch(error => console.warn('[Index] could not look for meetings:', messageOf(error)))
       return folder
     },
   })

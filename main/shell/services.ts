@@ -236,7 +236,7 @@ export async function createServices(
     { quit: jsonFilesWritten },
     usage,
     {
-      registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs),
+      registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs, recordings),
       followAccount: ({ userId }) => settings.followAccount(userId),
     },
     createLogsSubsystem({ folders, dialogs }),

@@ -110,15 +110,22 @@ test('a meeting that was moved stays the meeting, not a copy that was made of it
   expect((await a.recordings.getMeetingData('m1'))?.summary).toBe('We agreed.')
 })
 
-test('a meeting that was deleted without a connection is gone everywhere, though a copy of its folder is found', async () => {
-  const { a, b, device } = await twoDevicesWithAMeeting()
-  const folder = (await a.recordings.meetingFolder('m1')) ?? ''
-  cpSync(folder, `${folder} copy`, { recursive: true })
+test("a user's copy of a meeting that was deleted stays where it is, and the meeting can be brought back", async () => {
+  const { a, b, device, audio } = await twoDevicesWithAMeeting()
+  const copy = join(a.userData, 'meetings', 'Backup', 'Budget')
+  cpSync((await a.recordings.meetingFolder('m1')) ?? '', copy, { recursive: true })
   await a.recordings.deleteMeeting('m1')
   await a.close()
   const later = device('a')
+  await later.recordings.takeFoundIn()
+  expect(await later.titles()).toEqual(['Budget'])
   for (const each of [later, b, later]) await each.syncMeetings()
   expect([await later.titles(), await b.titles()]).toEqual([[], []])
+  await later.trash.restore('m1')
+  for (const each of [later, b]) await each.syncMeetings()
+  expect([await later.titles(), await b.titles()]).toEqual([['Budget'], ['Budget']])
+  expect((await audioOf(later, 'm1')).equals(audio)).toBe(true)
+  expect(readdirSync(copy)).toContain('audio.mp3')
 })
 
 test('two computers may share a save folder: a deletion leaves what the user added, and can be undone', async () => {
