@@ -124,6 +124,8 @@ export interface MeetingIndexEntry {
   folder_path: string
   origin?: string
   created_at?: string
+  /** As in its metadata, unless another program has brought newer files since. */
+  synced_at?: string
   /** The list was lost, and with it what had changed since the last push. */
   found?: true
 }

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
   ChatMessage,
+  MeetingIndexEntry,
   MeetingMetadata,
   MeetingNotes,
   MeetingSpeaker,
@@ -19,6 +20,7 @@ import { mainText } from '../texts/main-text.ts'
 import { type detailsOf, editedMetadata, metadataFile, transcriptSetAside } from './edit-meeting.ts'
 import { claimedExtension } from './media-url.ts'
 import {
+  exists,
   getMeetingFolderName,
   indexEntry,
   readMetadata,
@@ -131,16 +133,17 @@ export class CloudCopies {
       await this.#register.edit(meetingId, async folder => {
         const local = await readMetadata(folder)
         const row = await rowFor(local ?? {})
-        if (!row) return { files: [], row: { found: undefined }, isLocalOnly: true }
-        isWritten = true
-        const metadata = metadataOf(row, local)
-        const lines = listOf(row.utterances)
+        const metadata = row ? metadataOf(row, local) : local
+        if (!metadata) return { files: [], row: { found: undefined }, isLocalOnly: true }
         const {
           id: _id,
           folder_path: _folder,
           created_at: _created,
           ...listed
         } = indexEntry(metadata, folder)
+        if (!row) return { files: [], row: { ...listed, found: undefined }, isLocalOnly: true }
+        isWritten = true
+        const lines = listOf(row.utterances)
         const files = [...transcriptFiles(folder, metadata, lines), ...(await sideFiles(folder, row))]
         // last, because its "synced_at" says that the rest is there
         const all = [...files, metadataFile(folder, metadata)]
@@ -151,6 +154,15 @@ export class CloudCopies {
       console.error('[Sync] reconcileMeetingFromCloud failed:', meetingId, messageOf(error))
       return false
     }
+  }
+
+  /** Writes the transcript of a meeting that has lost it. */
+  async putTranscriptBack(meetingId: string, lines: readonly StoredLine[]): Promise<void> {
+    await this.#register.edit(meetingId, async folder => {
+      const metadata = await readMetadata(folder)
+      const isLost = metadata && !(await exists(join(folder, 'transcript.json')))
+      return { files: isLost ? transcriptFiles(folder, metadata, lines) : [], isLocalOnly: true }
+    })
   }
 
   /** Untouched and empty: any row with content may replace it. */
@@ -173,7 +185,7 @@ export class CloudCopies {
   }
 
   setSyncedAt(meetingId: string, synced_at: string, part_versions: PartVersions): Promise<void> {
-    return this.#stamp(meetingId, metadata => ({ ...metadata, synced_at, part_versions }))
+    return this.#stamp(meetingId, metadata => ({ ...metadata, synced_at, part_versions }), { synced_at })
   }
 
   setGhostCheckedAt(meetingId: string, ghost_checked_at: string): Promise<void> {
@@ -202,9 +214,17 @@ export class CloudCopies {
   }
 
   /** A stamp that couldn't be written only makes the sync do its work again. */
-  async #stamp(meetingId: string, edit: (metadata: MeetingMetadata) => MeetingMetadata): Promise<void> {
+  async #stamp(
+    meetingId: string,
+    edit: (metadata: MeetingMetadata) => MeetingMetadata,
+    row?: Partial<MeetingIndexEntry>,
+  ): Promise<void> {
     await this.#register
-      .edit(meetingId, async folder => ({ files: [await editedMetadata(folder, edit)], isLocalOnly: true }))
+      .edit(meetingId, async folder => ({
+        files: [await editedMetadata(folder, edit)],
+        row,
+        isLocalOnly: true,
+      }))
       .catch(error => console.warn('[Sync] could not update the metadata of', meetingId, messageOf(error)))
   }
 }

@@ -43,6 +43,7 @@ export function indexEntry(metadata: MeetingMetadata, folder: string): MeetingIn
     folder_path: folder,
     origin: metadata.origin,
     created_at: metadata.created_at,
+    synced_at: metadata.synced_at,
   }
 }
 

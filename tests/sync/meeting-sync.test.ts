@@ -145,6 +145,39 @@ test('two computers may share a save folder: a deletion leaves what the user add
   expect((await b.recordings.getMeetingData('m1'))?.utterances).toHaveLength(1)
 })
 
+test.each(['', ' while Tavrine was closed'])(
+  'what another program brings%s is new to the list and the memory, though the files are up to date',
+  async when => {
+    const { a, b, device } = await twoDevicesWithAMeeting()
+    const [from, to] = [await a.recordings.meetingFolder('m1'), await b.recordings.meetingFolder('m1')]
+    if (when) await b.close()
+    await a.recordings.updateMeetingTitle('m1', 'Corrected')
+    await a.syncMeetings()
+    cpSync(from!, to!, { recursive: true })
+    const later = when ? device('b') : b
+    await later.syncMeetings()
+    expect(await later.titles()).toEqual(['Corrected'])
+    expect(later.events).toContainEqual(['transcriptChanged', 'm1'])
+    later.events.length = 0
+    await later.syncMeetings()
+    expect(later.events).toEqual([])
+  },
+)
+
+test('a transcript that was lost is fetched again, and nothing that was changed beside it is undone', async () => {
+  const { a, b, device } = await twoDevicesWithAMeeting()
+  const transcript = join((await a.recordings.meetingFolder('m1')) ?? '', 'transcript.json')
+  await a.recordings.updateMeetingTitle('m1', 'Corrected')
+  rmSync(transcript)
+  await a.close()
+  const later = device('a')
+  for (const each of [later, b]) {
+    await each.syncMeetings()
+    expect((await each.recordings.getMeetingData('m1'))?.utterances).toHaveLength(1)
+    expect(await each.titles()).toEqual(['Corrected'])
+  }
+})
+
 test('every device knows whose voice came first', async () => {
   const { device } = await backendWithDevices()
   const [a, b] = [device('a'), device('b')]

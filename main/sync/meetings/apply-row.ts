@@ -1,4 +1,5 @@
 import type { ChatMessage, MeetingData } from '../../../common/meeting.ts'
+import { namedParticipants } from '../../../common/speakers/speaker-labels.ts'
 import { haveSameWording } from '../../../common/transcript/meeting-text.ts'
 import { jsonEqual } from '../../../common/values.ts'
 import { writtenSummary } from '../../library/meeting-folder.ts'
@@ -57,15 +58,24 @@ export async function takeRowIn(session: SyncSession, row: CloudMeetingRow): Pro
   let change: PendingChange | undefined
   let isAhead = false
   let areSpeakersChanged = false
-  const isFound = (await session.library.findMeeting(id))?.found
+  let isBrought = false
+  const listed = await session.library.findMeeting(id)
+  if (row.utterances?.length)
+    await session.library.cloud.putTranscriptBack(id, withoutTranslations(row).utterances ?? [])
   const isWritten = await session.library.cloud.reconcileMeetingFromCloud(id, async metadata => {
+    // another program may have brought the same version, of which this device hasn't heard
+    isBrought =
+      session.syncedAt.has(id) &&
+      isSameInstant(updated_at, metadata.synced_at) &&
+      !isSameInstant(updated_at, session.syncedAt.get(id))
+    areSpeakersChanged = isBrought && !jsonEqual(listed?.participants, namedParticipants(metadata.speakers))
     // its folder may have been out of reach when the cache was filled
     session.syncedAt.set(id, metadata.synced_at)
     change = session.pending.get(id)
     if (isGhost && hasContent(row)) return withoutTranslations(row)
     const data = await session.library.getMeetingData(id)
     const chat = await session.library.loadChat(id)
-    if (isFound && !change && data && !isPushedAs(row, data, chat)) {
+    if (listed?.found && !change && data && !isPushedAs(row, data, chat)) {
       // whatever was changed here came after the last push, but must not beat what others changed since
       const at = justAfter(metadata.synced_at) + 1
       change = await session.pending.mark(id, 'edit', Math.ceil(at), { '*': at })
@@ -80,10 +90,11 @@ export async function takeRowIn(session: SyncSession, row: CloudMeetingRow): Pro
     areSpeakersChanged = !jsonEqual(metadata.speakers, merge.merged.speakers)
     return merge.merged
   })
-  if (!isWritten) return false
-  session.syncedAt.set(id, updated_at ?? undefined)
+  if (!isWritten && !isBrought) return false
   session.signal.throwIfAborted()
   session.deps.onOverwritten(areSpeakersChanged ? 'speakersChanged' : 'transcriptChanged', id)
+  if (!isWritten) return true
+  session.syncedAt.set(id, updated_at ?? undefined)
   if (!isAhead) await session.pending.clear(id, change)
   // hardly later, so that it beats no real edit
   if (!session.pending.get(id) && (await hasMoreThan(session, row)))

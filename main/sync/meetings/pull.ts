@@ -10,7 +10,13 @@ import { exists, readMetadata } from '../../library/meeting-folder.ts'
 import { inBatches } from '../../library/meeting-index.ts'
 import { applyRow } from './apply-row.ts'
 import type { ListedRow } from './meeting-table.ts'
-import { fetchableRows, type LocalVersions, rowsSetBack, rowsToFetch } from './pull-rules.ts'
+import {
+  fetchableRows,
+  isNewerTimestamp,
+  type LocalVersions,
+  rowsSetBack,
+  rowsToFetch,
+} from './pull-rules.ts'
 import { batchIdsByDuration, type CloudMeetingRow, isEncryptedRow, openMeetingRow } from './rows.ts'
 import type { SyncSession } from './session.ts'
 import { deletedHere, needsTranscriptHeal, trashDeletedElsewhere } from './side-passes.ts'
@@ -89,9 +95,13 @@ const RESTORABLE_MS = 31 * DAY_MS
 async function localVersions(session: SyncSession, local: MeetingIndexEntry[]): Promise<LocalVersions> {
   const ghosts = new Map<string, string | undefined>()
   const unknown = local.filter(({ id, title }) => !session.syncedAt.has(id) || isUntitledTitle(title))
-  await inBatches(unknown, async ({ id, folder_path }) => {
+  await inBatches(unknown, async ({ id, folder_path, synced_at }) => {
     const metadata = await readMetadata(folder_path)
-    if (!session.syncedAt.has(id)) session.syncedAt.set(id, metadata?.synced_at)
+    const isWhole = await exists(join(folder_path, 'transcript.json'))
+    // another program may have brought the files while Tavrine was closed
+    const isBrought = synced_at && isNewerTimestamp(metadata?.synced_at, synced_at)
+    const version = isBrought ? synced_at : metadata?.synced_at
+    if (!session.syncedAt.has(id)) session.syncedAt.set(id, isWhole ? version : undefined)
     if (await session.library.cloud.isGhostFolder(folder_path, metadata))
       ghosts.set(id, metadata?.ghost_checked_at)
   })
