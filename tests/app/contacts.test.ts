@@ -1,6 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
+import { pressByHand } from '../support/hand.ts'
 import { type App, launchApp } from '../support/launch.ts'
 import { dataOf, editVault, saveMeeting, signUp, withReplies } from '../support/seed.ts'
 
@@ -255,6 +256,29 @@ test('the keyboard goes on from where a control vanished', async () => {
   await page.getByRole('textbox', { name: 'Tell Tavrine about Carla Diaz' }).focus()
   await page.keyboard.press('Control+z')
   await expect.poll(() => region('Commitments').getByRole('button', { name: 'Mark done' }).count()).toBe(3)
+})
+
+test('promises keep their places under the pointer, though only the nearest are shown', async () => {
+  const { page } = app
+  const promise = (...statements: string[]) =>
+    page.evaluate(async statements => {
+      const promised = { kind: 'commitment', epistemic: 'fact', subjectId: 'person:ben-lee' } as const
+      for (const statement of statements)
+        await pellwyn.memory.createItem({ item: { ...promised, statement } })
+    }, statements)
+  await promise(...Array.from({ length: 32 }, (_, i) => `Paint boat ${i}`))
+  await jumpTo('Ben Lee')
+  const promises = region('Commitments').getByText(/^Paint boat \d+$/)
+  await expect.poll(() => promises.count()).toBe(30)
+  const before = await promises.allTextContents()
+  await pressByHand(region('Commitments').getByRole('button', { name: 'Mark done' }).nth(2))
+  await region('Commitments').getByText('Done', { exact: true }).waitFor()
+  await promise('Paint boat 32')
+  await region('Commitments').getByText('Paint boat 32').waitFor()
+  expect((await promises.allTextContents()).slice(0, 30)).toEqual(before)
+  await page.mouse.move(0, 0)
+  await expect.poll(() => promises.count()).toBe(30)
+  expect(await promises.allTextContents()).not.toContain(before[2])
 })
 
 test('whoever was removed from Contacts is found again by name, and restored', async () => {

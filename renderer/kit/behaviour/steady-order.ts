@@ -6,19 +6,20 @@ import { useState } from 'react'
  * element around them.
  *
  * With `isShown`, rows are ticked one after another: those that it no longer holds for stay until the pointer leaves, and
- * new ones come last until then.
+ * new ones come last until then. With `whenGone`, rows that are missing from the list stay as well, as it tells them.
  */
 export function useSteadyOrder<Item>(
   sorted: readonly Item[],
   keyOf: (item: Item) => string,
   isShown?: (item: Item) => boolean,
+  whenGone?: (item: Item) => Item,
 ) {
-  const [order, setOrder] = useState<string[]>()
+  const [order, setOrder] = useState<Array<[key: string, item: Item]>>()
   const known = order && new Map(sorted.map(item => [keyOf(item), item]))
-  const kept = order?.flatMap(key => known?.get(key) ?? [])
+  const kept = order?.flatMap(([key, item]) => known?.get(key) ?? whenGone?.(item) ?? [])
   const ticked = isShown && [...new Set([...(kept ?? []), ...sorted.filter(isShown)])]
   const rows = ticked ?? (kept?.length === sorted.length ? kept : sorted)
-  const keep = () => setOrder(rows.map(keyOf))
+  const keep = () => setOrder(rows.map(item => [keyOf(item), item]))
   return {
     rows,
     list: { onPointerEnter: keep, onPointerDown: keep, onPointerLeave: () => setOrder(undefined) },

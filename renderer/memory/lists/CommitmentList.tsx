@@ -1,4 +1,5 @@
 import { Check } from 'lucide-react'
+import { useState } from 'react'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import { sortCommitments } from '../../../common/memory/commitment-order.ts'
 import type { MemoryItem } from '../../../common/memory/records.ts'
@@ -15,7 +16,15 @@ import styles from './lists.module.css'
 
 export function CommitmentList({ items }: { items: readonly MemoryItem[] }) {
   const t = useTranslate()
-  const { rows, list } = useSteadyOrder(sortCommitments(items), item => item.id)
+  const [done, setDone] = useState<string[]>([])
+  // pages ask only for the nearest, or only for open ones, so what is done may be missing
+  const { rows, list } = useSteadyOrder(
+    sortCommitments(items),
+    item => item.id,
+    () => true,
+    item => (done.includes(item.id) ? { ...item, commitmentState: 'done' as const } : item),
+  )
+  if (rows.length === 0) return null
   return (
     <ul className={layout.list} {...list}>
       {rows.map(item => (
@@ -30,12 +39,13 @@ export function CommitmentList({ items }: { items: readonly MemoryItem[] }) {
             <Button
               variant="secondary"
               size="xs"
-              onClick={() =>
-                changeUndoably(
+              onClick={() => {
+                setDone([...done, item.id])
+                return changeUndoably(
                   MemoryApi.updateItem({ id: item.id, patch: { status: 'completed' } }),
                   t('memory.changed.done', { what: item.statement }),
                 )
-              }
+              }}
             >
               <Check size={13} aria-hidden />
               {t('memory.commitment.markDone')}

@@ -86,7 +86,7 @@ function Project({ project }: { project: ProjectDetail }) {
               title={t('memory.projects.deadlines')}
               empty={due.size === 0 && t('memory.person.commitmentsEmpty')}
             >
-              {due.size > 0 && <CommitmentList items={[...due.values()]} />}
+              <CommitmentList items={[...due.values()]} />
             </MemorySection>
             <ProjectItemRows title={t('memory.projects.prices')} items={project.prices} />
           </div>
