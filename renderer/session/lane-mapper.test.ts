@@ -93,6 +93,14 @@ test('a voice that was mistaken for another takes no number from it', () => {
   expect([speakerOf(1, 1, interim), speakerOf(1, 1)]).toEqual([1, 1])
 })
 
+test('voices that a lost connection cut off hold no number in the next', () => {
+  const interim = { is_final: false }
+  expect([speakerOf(0, 0, interim), speakerOf(1, 1, interim)]).toEqual([0, 1])
+  mapper.startSession()
+  expect([speakerOf(2, 1, interim), speakerOf(3, 0, interim)]).toEqual([1, 0])
+  expect([speakerOf(2, 1), speakerOf(3, 0)]).toEqual([1, 0])
+})
+
 test('two people who begin at the same time are two from their first word', () => {
   const interim = { is_final: false }
   const begun = [speakerOf(0, 1, interim), speakerOf(1, 1, interim), speakerOf(2, 0, interim)]

@@ -47,6 +47,7 @@ export class LiveLaneMapper {
   /** The recogniser is connected, and counts its speakers from the start. */
   startSession(): void {
     this.#session += 1
+    this.#beginning.clear()
   }
 
   /** Says once when lines can't be compared with the loudness of the lanes. */
