@@ -3,7 +3,7 @@ import { linksOf } from './note-links.ts'
 import { parseNoteDocument, parseNoteLine, serializeNoteLine } from './note-markup.ts'
 import { notePlainLine } from './note-text.ts'
 
-type TaskLine = Omit<NoteTask, 'noteId' | 'noteTitle' | 'noteUpdatedAt'>
+export type TaskLine = Omit<NoteTask, 'noteId' | 'noteTitle' | 'noteUpdatedAt'>
 
 export function parseTaskLines(markdown: string): TaskLine[] {
   if (!markdown.includes('[')) return []

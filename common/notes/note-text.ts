@@ -51,12 +51,15 @@ export function notePlainLine({ inline }: NoteLine): string {
 }
 
 /** Code stands as it is, without its fences. */
-function plainLines(markdown: string | null): string[] {
+function plainLines(markdown: string | null, { withBoxes = false } = {}): string[] {
   let fence = ''
   return parseNoteDocument(markdown).lines.flatMap(line => {
     const text = serializeNoteLine(line)
     const [, signs = '', info = ''] = /^(?:[\s>]|[-*+]\s|\d+[.)]\s)*(`{3,}|~{3,})([^`]*)$/.exec(text) ?? []
-    if (!fence && !signs) return notePlainLine(line)
+    if (!fence && !signs) {
+      const words = notePlainLine(line)
+      return withBoxes && line.type === 'task' && words ? `[${line.check.toLowerCase()}] ${words}` : words
+    }
     const isEnd = fence && signs.startsWith(fence) && !info.trim()
     if (fence && !isEnd) return text
     fence = isEnd ? '' : signs
@@ -64,11 +67,23 @@ function plainLines(markdown: string | null): string[] {
   })
 }
 
-export function noteMarkdownToPlainText(markdown: string | null): string {
-  return plainLines(markdown)
+export function noteMarkdownToPlainText(markdown: string | null, options?: { withBoxes: boolean }): string {
+  return plainLines(markdown, options)
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
+}
+
+/** A stored note as a model reads it, which can't tell what is done without the boxes. Pages show none. */
+export function noteTextWithBoxes({ text, markdown }: { text: string; markdown: string | null }): string {
+  const source = markdown ?? text
+  return /^[ \t]*[-*+] \[[ xX]\]/m.test(source)
+    ? noteMarkdownToPlainText(source, { withBoxes: true })
+    : text.trim()
+}
+
+export function withoutBoxes(text: string): string {
+  return text.replace(/^\[[ x]\] /gm, '')
 }
 
 function meaningfulLines(markdown: string): string[] {

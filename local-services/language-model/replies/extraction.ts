@@ -1,3 +1,4 @@
+import { withoutBoxes } from '../../../common/notes/note-text.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import { tellingSentences } from '../spoken-lines.ts'
 import { type Entry, findEntries, type Sentence } from './extraction-rules.ts'
@@ -52,7 +53,9 @@ export const noteExtraction: ReplyForm = {
       listenerName: about,
     }
     const day = /^TODAY: (.+)$/m.exec(user)?.[1] ?? ''
-    const sentences = note.split(/(?<=[.!?])\s+|(?<=。)|\n/).filter(text => text.trim().length > 3)
+    // a ticked task promises nothing
+    const open = withoutBoxes(note.replace(/^\[x\] .*$/gm, ''))
+    const sentences = open.split(/(?<=[.!?])\s+|(?<=。)|\n/).filter(text => text.trim().length > 3)
     return replyOf(
       sentences.flatMap(said => {
         const text = said.trim()

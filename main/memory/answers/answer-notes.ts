@@ -1,6 +1,7 @@
 import { idsOf } from '../../../common/identity/resolve-entity.ts'
 import type { NoteCitation } from '../../../common/memory/search.ts'
 import { estimateTokens, trimToTokens } from '../../../common/memory/token-budget.ts'
+import { noteTextWithBoxes, withoutBoxes } from '../../../common/notes/note-text.ts'
 import { ftsOrQuery, stemTokens } from '../../../common/search/full-text.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { idList } from '../db/id-list.ts'
@@ -37,7 +38,7 @@ export function retrieveNotesForAnswer(
   for (const { id } of ranked.slice(0, NOTES_LIMIT)) {
     const row = getNoteRow(db, id)!
     // a note that is only a title says nothing, but must not hide the ones after it
-    const text = trimToTokens(row.text.trim(), Math.min(NOTE_TOKEN_CAP, budget))
+    const text = trimToTokens(noteTextWithBoxes(row), Math.min(NOTE_TOKEN_CAP, budget))
     if (!text) continue
     budget -= estimateTokens(text)
     notes.push({
@@ -61,7 +62,7 @@ export function citeNotes(
   )
   const noteCitations = notes
     .filter(({ key }) => text.includes(`[${key}]`))
-    .map(({ key, noteId, title, text }) => ({ key, noteId, title, quote: text.slice(0, 300) }))
+    .map(({ key, noteId, title, text }) => ({ key, noteId, title, quote: withoutBoxes(text).slice(0, 300) }))
   return { text, noteCitations }
 }
 

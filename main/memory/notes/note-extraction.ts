@@ -1,5 +1,7 @@
 import { hash64 } from '../../../common/memory/hash64.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import { parseTaskLines } from '../../../common/notes/note-tasks.ts'
+import { noteTextWithBoxes } from '../../../common/notes/note-text.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
@@ -15,11 +17,15 @@ import { getProposalRow, proposalView } from '../rows/proposals.ts'
 export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Promise<void> {
   const { db } = ctx
   const note = getNoteRow(db, noteId)
-  const text = note?.text.trim()
+  const text = note && noteTextWithBoxes(note)
   const marker = `note_extracted:${noteId}`
   if (!note || !text || note.deleted_at || getMeta(db, marker) === hash64(text)) return
-  db.run(`UPDATE proposals SET status = 'expired' WHERE id = ? AND status = 'pending'`, note.proposal_id)
-  await proposeFromNote(ctx, noteId, text, note.entity_id)
+  // of one that was half answered the rest is asked anew
+  db.run(
+    `UPDATE proposals SET status = 'expired' WHERE id = ? AND status IN ('pending', 'partial')`,
+    note.proposal_id,
+  )
+  await proposeFromNote(ctx, noteId, note.text.trim(), note.entity_id)
   if (isCurrent(db, noteId, text)) setMeta(db, marker, hash64(text))
   ctx.emitChanged([note.entity_id])
 }
@@ -32,7 +38,8 @@ export async function proposeFromNote(
   entityId: string | null,
 ): Promise<MemoryProposal | null> {
   const { db } = ctx
-  const noteText = submitted.trim()
+  const note = getNoteRow(db, noteId)!
+  const noteText = noteTextWithBoxes(note)
   const prompt = buildNoteExtractionPrompt({
     ownerName: ctx.identity.store.profile?.name || null,
     entityName: entityId && ctx.names().name(entityId),
@@ -54,7 +61,8 @@ export async function proposeFromNote(
     utterances: [{ id: noteId, speakerId: -1, label: 'Note', text: noteText, start: 0, end: 0 }],
   })
   return db.tx(() => {
-    const read = { source: 'note', noteId, noteEntityId: entityId } as const
+    const noteTasks = parseTaskLines(note.markdown ?? note.text)
+    const read = { source: 'note', noteId, noteEntityId: entityId, noteTasks } as const
     const [proposalId] = applyExtraction(ctx, read, reply).proposalIds
     if (!proposalId) return null
     db.run(
@@ -70,5 +78,5 @@ export async function proposeFromNote(
 
 function isCurrent(db: MemoryDb, noteId: string, text: string): boolean {
   const note = getNoteRow(db, noteId)
-  return note?.text.trim() === text && !note.deleted_at
+  return note !== undefined && !note.deleted_at && noteTextWithBoxes(note) === text
 }

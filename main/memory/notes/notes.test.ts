@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry, MeetingNotes } from '../../../common/meeting.ts'
 import {
   applyNoteListUpdate,
@@ -6,7 +7,8 @@ import {
   noteRowVersion,
 } from '../../../common/notes/note-list-update.ts'
 import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
-import { retrieveNotesForAnswer } from '../answers/answer-notes.ts'
+import { promise, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { citeNotes, retrieveNotesForAnswer } from '../answers/answer-notes.ts'
 import { updateNoteRow } from '../rows/notes.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { collectMeetingActions } from './meeting-actions.ts'
@@ -101,6 +103,44 @@ test('links lead back, and tasks are listed and ticked', async () => {
   ])
   expect(noteSetTask(ctx, { noteId: id, line: 9, done: true }).markdown).toBe(markdown)
   expect(noteSetTask(ctx, { noteId: id, line: 1, done: true }).markdown).toBe(markdown.replace('[ ]', '[x]'))
+})
+
+test('a task that is ticked or gets another date is asked about, and pages show no boxes', async () => {
+  const { ctx, db, replies, prompts, pending, decide, runJobs } = await scripted()
+  // promised elsewhere since it was ticked here
+  learnedItem(ctx, { kind: 'commitment', subjectId: SELF_ID, statement: 'Ada will call the printer' }, 'm1')
+  const evidenceOf = (quote: string) => ({ evidence: [{ u: 1, quote }] })
+  const called = { statement: 'Ada called the printer', ...evidenceOf('[x] Call the printer') }
+  let id: string | undefined
+  const write = async (box: string, due: string) => {
+    const task = `[${box}] Send the offer due:${due}`
+    const [, promised] = promise('self', `Ada will send the offer by ${due}`, { due, ...evidenceOf(task) })
+    const [, unanswered] = promise('self', 'Ada will order flags', evidenceOf('Order flags'))
+    replies.set('note_extraction', JSON.stringify({ items: [promised, unanswered], completions: [called] }))
+    id = noteSave(ctx, { id, markdown: `- ${task}\n- [x] Call the printer\n- [ ] Order flags` }).id
+    await runJobs(200_000)
+    return pending().map(({ action, item }) => [action, item?.dueDate])
+  }
+  const flags = ['create_item', null]
+  expect(await write(' ', '2026-03-20')).toEqual([['create_item', '2026-03-20'], flags])
+  await decide('create_item')
+  for (const date of ['2026-03-27', '2026-03-20', '2026-03-27']) {
+    expect(await write(' ', date)).toEqual([['supersede_item', date], flags])
+    await decide('supersede_item')
+  }
+  expect(await write('x', '2026-03-27')).toEqual([['complete_item', undefined], flags])
+  expect(await write(' ', '2026-03-27')).toEqual([flags])
+  await write('x', '2026-03-27')
+  await decide('complete_item')
+  expect(db.all(`SELECT due_date, status FROM items WHERE statement LIKE '%offer%'`)).toEqual([
+    { due_date: '2026-03-27', status: 'completed' },
+  ])
+  expect(prompts.at(-1)).toContain('u1 [x] Send the offer due:2026-03-27\n[x] Call the printer\n')
+
+  const notes = retrieveNotesForAnswer(ctx, 'Was the offer sent?', [])
+  expect(notes[0]?.text).toContain('[x] Send the offer')
+  const shown = [await notesList(ctx), citeNotes('Yes. [N1]', notes), db.all('SELECT quote FROM evidence')]
+  expect(JSON.stringify(shown)).not.toMatch(/\[[ x]\]/)
 })
 
 test('who was merged into another contact is still found by what notes say of them', async () => {

@@ -53,16 +53,17 @@ export function saveDictationNote(ctx: MemoryContext, dictated: string): EntityN
   return entityNoteView(ctx.db, note)
 }
 
-/** Called by the note editor after each write; `extract` when the text changed. */
+/** Called by the note editor after each write; `extract` when the text changed. A tick asks for no suggestions. */
 export function noteWritten(
   ctx: MemoryContext,
   noteId: string,
   entityIds: Iterable<string | null | undefined>,
-  { extract }: { extract: boolean },
+  { extract, suggest = true }: { extract: boolean; suggest?: boolean },
 ): void {
   if (extract) {
     queueNoteExtraction(ctx, noteId, 180_000)
-    ctx.jobs.enqueue('note-suggest', `note-suggest:${noteId}`, { noteId }, 55, 10_000, { debounce: true })
+    if (suggest)
+      ctx.jobs.enqueue('note-suggest', `note-suggest:${noteId}`, { noteId }, 55, 10_000, { debounce: true })
   }
   queueItemEmbedding(ctx)
   // it is saved at each pause in writing, and the summary is to follow the whole note

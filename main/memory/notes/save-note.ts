@@ -2,7 +2,11 @@ import type { NoteDetail, NoteEdit, NoteSaveRequest } from '../../../common/memo
 import { applySuggestionChip } from '../../../common/notes/apply-suggestion.ts'
 import { conflictCopyOf, noteVersion } from '../../../common/notes/note-conflict.ts'
 import { setTaskDone } from '../../../common/notes/note-tasks.ts'
-import { noteMarkdownToPlainText, sameNoteContent } from '../../../common/notes/note-text.ts'
+import {
+  noteMarkdownToPlainText,
+  noteTextWithBoxes,
+  sameNoteContent,
+} from '../../../common/notes/note-text.ts'
 import { MEMORY_RECORD_MAX_BYTES } from '../../accounts/sealing/sealed.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { MemoryDbClosedError } from '../db/errors.ts'
@@ -91,7 +95,9 @@ function editNote(ctx: MemoryContext, row: NoteRow, request: NoteSaveRequest): v
   })
   const entityIds = [row.entity_id, entityId]
   if (copy) noteWritten(ctx, copy.id, entityIds, { extract: false })
-  noteWritten(ctx, row.id, entityIds, { extract: text !== '' && text !== row.text.trim() })
+  const isReworded = text !== row.text.trim()
+  const isChanged = isReworded || noteTextWithBoxes({ text, markdown }) !== noteTextWithBoxes(row)
+  noteWritten(ctx, row.id, entityIds, { extract: text !== '' && isChanged, suggest: isReworded })
 }
 
 const SAME_EDITOR = `target_type = 'note' AND json_extract(after_json, '$.edit.session') = ?`

@@ -15,6 +15,7 @@ const SYSTEM = [
   'The user wrote a note to their personal business memory. Turn it into structured memory. The user is the author and is always "self".',
   dataGuardSentence,
   'The note is a statement the user chose to make: capture everything it clearly states, and nothing it does not state.',
+  'A line that begins with "[ ]" is a task that is still to be done. One with "[x]" is done: it belongs to the completions and is no commitment.',
   'Relations: former roles and former client relationships get valid_to, with "now" when the note says it ended but gives no date. A current employer is works_at with no valid_to.',
   'Use the known names below when the note refers to someone already known. Never invent people or dates.',
   'Every item and relation needs an evidence entry with u = 1 and a VERBATIM quote of the words of the note that it comes from, at most 200 characters.',

@@ -1,4 +1,5 @@
 /** The first of three steps to an answer: what the prompt holds, in one shape. */
+import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import { CJK } from '../../../../common/scripts.ts'
 import { escapeRegExp } from '../../../../common/values.ts'
 import { telltaleWords } from '../../embeddings.ts'
@@ -170,7 +171,8 @@ function stateIn(traits: string): Statement['state'] {
 }
 
 function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement[] {
-  return linesOf(passage).flatMap((line, i, lines) => {
+  return linesOf(passage).flatMap((written, i, lines) => {
+    const line = { ...written, text: withoutBoxes(written.text) }
     const before = lines[i - 1]?.text ?? ''
     const answers = isQuestion(before) ? before : ''
     const telling = tellingSentences([line])
@@ -183,7 +185,8 @@ function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement
       to: passage.speakers,
       day: passage.day,
       kind: isShortAnswer ? 'answer' : isDecision(text) ? 'decision' : promised(text)[0] ? 'commitment' : '',
-      state: 'open',
+      // a ticked task of a note
+      state: written.text.startsWith('[x] ') ? 'done' : 'open',
       due: '',
       isQuote: true,
       answers: isShortAnswer ? answers : '',

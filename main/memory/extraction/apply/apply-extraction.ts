@@ -16,6 +16,7 @@ import {
 import { isBlockedSubject } from './gates.ts'
 import { applyItems, keepFormerWords } from './items.ts'
 import { askWhoIsMeant, listedKinds, noteListedNames, proposeNewEntities } from './new-names.ts'
+import { followTasks } from './note-tasks.ts'
 import { applyRelation, jobsToldOnce } from './relations.ts'
 import {
   type ApplyContext,
@@ -27,13 +28,13 @@ import {
 } from './run.ts'
 
 type ReadSource = Pick<ApplyContext, 'source'> &
-  Partial<Pick<ApplyContext, 'meeting' | 'noteId' | 'noteEntityId'>>
+  Partial<Pick<ApplyContext, 'meeting' | 'noteId' | 'noteEntityId' | 'noteTasks'>>
 
 /**
  * Turns a checked reply into memory, inside the caller's transaction. What is safe and new is written, what is
  * known gains evidence, and the rest waits in proposals. What the user removed stays away.
  */
-export function applyExtraction(ctx: MemoryContext, read: ReadSource, reply: ExtractionReply): ApplyResult {
+export function applyExtraction(ctx: MemoryContext, read: ReadSource, given: ExtractionReply): ApplyResult {
   const { store } = ctx.identity
   const present = [read.noteEntityId, ...(read.meeting?.roster ?? []).map(({ entityId }) => entityId)]
   const run = startRun({
@@ -41,11 +42,12 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, reply: Ext
     selfName: store.profile?.name || null,
     autoApply: ctx.settings.autoApplyLowRisk,
     attendees: new Set(distinctValues(present)),
-    kinds: listedKinds(reply),
+    kinds: listedKinds(given),
     mergedInto: holdersOfFormerIds(store),
     meeting: null,
     noteId: null,
     noteEntityId: null,
+    noteTasks: [],
     ...read,
   })
   const { result } = run
@@ -55,6 +57,7 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, reply: Ext
       if (outcome) result[outcome]++
     }
   }
+  const reply = run.noteId ? followTasks(run, given) : given
   moveDueDates(run, reply.reminders)
   noteKeptPromises(run, reply.completions)
   for (const outcome of applyItems(run, reply.items)) if (outcome) result[outcome]++

@@ -66,7 +66,11 @@ function isSameQuestion(a: ProposalChange, b: ProposalChange): boolean {
 
 /** Of a note that was edited: what the user rejected isn't asked in another form, nor what they accepted in other words. */
 function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
-  if (change.action === answered.action && change.summary === answered.summary) return true
+  const isSame = change.action === answered.action && change.summary === answered.summary
+  // the date of a task may move to and fro
+  if (change.action === 'supersede_item' && change.item?.kind === 'commitment')
+    return isSame && answered.decision === 'rejected'
+  if (isSame) return true
   const [ids, answeredIds] = [change, answered].map(({ item, relation }) =>
     distinctValues([item?.subjectId ?? item?.subjectName, relation?.fromId, relation?.toId]),
   )

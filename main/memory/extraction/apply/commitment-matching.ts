@@ -182,7 +182,7 @@ export function moveDueDate(
     newChange({
       action: 'supersede_item',
       summary,
-      reason: ProposalTexts.reasonConflict(lang),
+      reason: run.meeting ? ProposalTexts.reasonConflict(lang) : ProposalTexts.fromNote(lang),
       consequential: true,
       item: { ...proposedItemOf(commitment), dueDate },
       targetItemId: id,

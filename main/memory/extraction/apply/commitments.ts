@@ -135,7 +135,7 @@ function deliveredCommitment(
   return promiseKeptBy(statement, open)
 }
 
-function proposeCompletion(
+export function proposeCompletion(
   run: ApplyRun,
   { id, statement }: ItemRow,
   reason: string,

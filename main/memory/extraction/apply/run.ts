@@ -2,6 +2,8 @@ import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { EntityKind, ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef, MemoryLanguage } from '../../../../common/memory/records.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
+import type { TaskLine } from '../../../../common/notes/note-tasks.ts'
+import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { nowIso } from '../../db/times.ts'
@@ -52,6 +54,7 @@ export interface ApplyContext {
   meeting: SourceMeeting | null
   noteId: string | null
   noteEntityId: string | null
+  noteTasks: readonly TaskLine[]
   attendees: ReadonlySet<string>
   /** What the reply takes each name for, by name key. */
   kinds: ReadonlyMap<string, EntityKind>
@@ -146,7 +149,7 @@ export function evidenceEntries(run: ApplyContext, quotes: readonly VerifiedQuot
           speakerEntityId: rosterEntityId(run, speakerId),
         }
       : { ...NO_TRANSCRIPT_LINE, noteId }),
-    quote,
+    quote: meeting ? quote : withoutBoxes(quote),
     verified: true,
   }))
 }
