@@ -38,7 +38,7 @@ export function retrieveNotesForAnswer(
   for (const { id } of ranked.slice(0, NOTES_LIMIT)) {
     const row = getNoteRow(db, id)!
     // a note that is only a title says nothing, but must not hide the ones after it
-    const text = trimToTokens(noteTextWithBoxes(row), Math.min(NOTE_TOKEN_CAP, budget))
+    const text = partFor(query, noteTextWithBoxes(row), Math.min(NOTE_TOKEN_CAP, budget))
     if (!text) continue
     budget -= estimateTokens(text)
     notes.push({
@@ -50,6 +50,37 @@ export function retrieveNotesForAnswer(
     })
   }
   return notes
+}
+
+/** Of a long note its beginning, unless most of the question's words stand together further on. */
+function partFor(query: string, text: string, budget: number): string {
+  const beginning = trimToTokens(text, budget)
+  if (!beginning || beginning === text) return beginning
+  // a dictated note is one line
+  const pieces = text.split(/(?<=\n|[.!?]\s|[。！？])/)
+  const textOf = (from: number, to?: number) => pieces.slice(from, to).join('')
+  /** With a little before it, which may tell the day. */
+  const partAround = (found: number, room: number) => {
+    let from = found
+    const fits = (to?: number, most = room) => estimateTokens(textOf(from - 1, to)) <= most
+    while (from > 0 && (fits(found, room / 4) || fits())) from--
+    return trimToTokens(textOf(from).trimStart(), room)
+  }
+  // the words of earlier questions count only when the present one has none of the note's
+  for (const asked of [query.split('\n').at(-1)!, query]) {
+    const stems = new Set(stemTokens(contentTerms(asked).join(' ')))
+    const shared = pieces.map(piece => new Set(stemTokens(piece).filter(stem => stems.has(stem))).size)
+    const most = shared.reduce((a, b) => Math.max(a, b), 0)
+    if (most === 0) continue
+    const [first, last] = [shared.indexOf(most), shared.lastIndexOf(most)]
+    if (textOf(0, last + 1).length <= beginning.length) return beginning
+    const part = partAround(first, budget)
+    // the newest stands first in some logs, and last in others
+    return part.includes(pieces[last]!.trim())
+      ? part
+      : `${partAround(first, budget / 2)}\n…\n${partAround(last, budget / 2)}`
+  }
+  return beginning
 }
 
 /** Removes the keys of notes that the model wasn't given, and lists the cited ones. */

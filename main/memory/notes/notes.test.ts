@@ -143,6 +143,28 @@ test('a task that is ticked or gets another date is asked about, and pages show 
   expect(JSON.stringify(shown)).not.toMatch(/\[[ x]\]/)
 })
 
+test.each([
+  ['How much is the lamp?', '4 May\nThe harbour lamp costs 90 euros.'],
+  ['How much is the crane?\nAnd the lamp?', '4 May\nThe harbour lamp costs 90 euros.'],
+  ['What is new at the harbour?', '4 May\nThe harbour lamp costs 90 euros.'],
+  ['桟橋の修理はいくらですか？', '桟橋の修理は12万円です。'],
+  ['Who has the key?', 'Ben has the key of the shed.'],
+])('of a long log the answer to "%s" is told', async (question, told) => {
+  const { ctx } = await openTestMemory()
+  const days = Array.from({ length: 400 }, (_, i) => `Day ${i}\nThe harbour crane moved ${i} crates.\n`)
+  const log = [
+    'Ben has the key of the shed.',
+    ...days,
+    '4 May',
+    'The harbour lamp costs 90 euros.',
+    '雨でした。桟橋の修理は12万円です。',
+  ]
+  noteSave(ctx, { title: 'Log of the harbour, key, lamp and 桟橋', markdown: log.join('\n') })
+  const [note] = retrieveNotesForAnswer(ctx, question, [])
+  expect(note?.text).toContain(told)
+  expect(note?.text.length).toBeLessThan(6_100)
+})
+
 test('who was merged into another contact is still found by what notes say of them', async () => {
   const { ctx } = await openTestMemory()
   const people = ['Bob Miller', 'Robert Klein']
