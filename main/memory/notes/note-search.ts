@@ -4,6 +4,7 @@ import { type Bm25Index, bm25Rank, buildBm25Index } from '../../../common/search
 import { tokenize } from '../../../common/search/tokenize.ts'
 import type { MemoryContext } from '../context/context.ts'
 import { timeSlices } from '../db/time-slices.ts'
+import { STOP_WORDS } from '../rules/word-lists.ts'
 import { liveNotes, noteSummary, type ParsedNote } from './parsed-notes.ts'
 
 const TITLE_WEIGHT = 2
@@ -25,13 +26,19 @@ export async function notesSearch(
     for (const [i, document] of documentsOf(parsed).entries()) add(i === 0 ? body : title, document)
     await pause()
   }
-  const words = tokenize(query)
-    .flatMap(token => completions(token, [body, title]))
-    .join(' ')
+  const tokens = new Map(tokenize(query).map(token => [token, completions(token, [body, title])]))
+  const words = [...tokens.values()].flat().join(' ')
   const scores = new Map(bm25Rank(body, words, body.n).map(({ id, score }) => [id, score]))
   for (const { id, score } of bm25Rank(title, words, title.n))
     scores.set(id, (scores.get(id) ?? 0) + TITLE_WEIGHT * score)
   const scoreOf = (id: string) => scores.get(id) ?? 0
+  // how many of the words a note has counts most, then how rare they are: most have "the"
+  for (const [token, forms] of tokens) {
+    const holds = ({ tf }: Document) => forms.some(word => tf.has(word))
+    const having = notes.filter(({ parsed }) => documentsOf(parsed).some(holds))
+    const worth = 100 * Math.log(notes.length / having.length) + (STOP_WORDS.has(token) ? 0 : 10_000)
+    for (const { row } of having) scores.set(row.id, scoreOf(row.id) + worth)
+  }
   return notes
     .filter(({ row }) => scores.has(row.id))
     .sort(({ row: a }, { row: b }) => scoreOf(b.id) - scoreOf(a.id) || (a.id < b.id ? -1 : 1))

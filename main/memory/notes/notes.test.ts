@@ -86,6 +86,25 @@ test('search completes words, prefers titles, and sees a synced edit with an old
   expect([await found('harb'), await found('見積')]).toEqual([[inTitle.id], [inBody.id]])
 })
 
+test.each([
+  ['anna budget', 'Anna, budget'],
+  ['ann budg', 'Anna, budget'],
+  ['call with anna', 'Anna, call'],
+  ['there is the zebra', 'Zebra'],
+  ['佐藤 予算', '佐藤、予算'],
+])('a search for "%s" finds the note with all its words first', async (query, found) => {
+  const { ctx } = await openTestMemory()
+  const weather = 'There is rain on the way, and then the sun comes out. 天気がよい。'.repeat(9)
+  for (const title of ['Anna', 'Budget', 'Notes on the weather', '佐藤', '予算'])
+    for (let i = 0; i < 9; i++) noteSave(ctx, { title, markdown: `${title} ${i}` })
+  for (const words of ['Anna, budget', 'Anna, call', '佐藤、予算', 'Zebra'])
+    noteSave(ctx, {
+      title: words === found ? 'This one' : 'Another',
+      markdown: words.replace(/[,、]/, ` ${weather} `),
+    })
+  expect((await notesSearch(ctx, { query }))[0]?.title).toBe('This one')
+})
+
 test('links lead back, and tasks are listed and ticked', async () => {
   const { ctx, db } = await openTestMemory()
   const { id } = noteSave(ctx, { markdown: '', projectId: 'project:x' })
