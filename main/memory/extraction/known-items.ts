@@ -23,7 +23,10 @@ const COMPARED = 'id, owner_id, counterparty_id, subject_id, context_project_id,
 type ComparedItem = Pick<
   ItemRow,
   'id' | 'owner_id' | 'counterparty_id' | 'subject_id' | 'context_project_id' | 'predicate' | 'statement'
->
+> & {
+  /** Of a promise, until it is due; without a date, since it was made. */
+  days?: number
+}
 
 interface Background {
   db: MemoryDb
@@ -63,7 +66,9 @@ export async function knownBefore(
  */
 function openCommitments({ db, meeting, people }: Background): ComparedItem[] {
   return db.all<ComparedItem>(
-    `SELECT ${COMPARED} FROM items WHERE kind = 'commitment' AND observed_at < ?1 AND source_meeting_id IS NOT ?2
+    `SELECT ${COMPARED},
+       COALESCE(JULIANDAY(SUBSTR(due_date || '-28', 1, 10)), JULIANDAY(observed_at)) - JULIANDAY(?1) AS days
+     FROM items WHERE kind = 'commitment' AND observed_at < ?1 AND source_meeting_id IS NOT ?2
      AND (status = 'active' OR (status = 'completed' AND id IN (SELECT target_id FROM evidence WHERE meeting_id = ?2))
        OR superseded_by IN (SELECT id FROM items WHERE source_meeting_id = ?2))
      AND EXISTS (SELECT 1 FROM json_each(?3) WHERE value IN (owner_id, counterparty_id, subject_id))
@@ -88,7 +93,7 @@ function knownItems({ db, meeting }: Background): ComparedItem[] {
 /**
  * Chooses what a meeting most likely speaks of: first what is about somebody who is there or something that it names, in a
  * sixth of the places whatever shares most words with two of its lines. The rarer a word is in meetings, the more it
- * tells: an hour of talk has most others somewhere.
+ * tells: an hour of talk has most others somewhere. The day of a promise counts beside them.
  */
 function likelySpokenOf({ db, names, meeting, lines, people }: Background) {
   /** By word, where two lines begin that hold it. */
@@ -119,6 +124,9 @@ function likelySpokenOf({ db, names, meeting, lines, people }: Background) {
   }
   const segments = db.scalar('SELECT COUNT(*) FROM segments')!
   const rarity = (heardIn = 0) => Math.log((segments + 1) / (heardIn + 1))
+  /** Most promises are kept around their day, and what is late may be told at any time. */
+  const timeTells = ({ days }: ComparedItem) =>
+    days === undefined ? 0 : (1.5 * rarity()) / (1 + Math.max(days, -days / 3) / 7)
 
   return async (rows: readonly ComparedItem[], most: number): Promise<ItemRow[]> => {
     const shared = rows.map(sharedWords)
@@ -132,7 +140,7 @@ function likelySpokenOf({ db, names, meeting, lines, people }: Background) {
       return Math.max(...inLines.values())
     }
     const byWords = rows
-      .map((row, i) => ({ row, told: told(shared[i]!) }))
+      .map((row, i) => ({ row, told: told(shared[i]!) + timeTells(row) }))
       .sort((a, b) => b.told - a.told)
       .map(({ row }) => row)
     const aboutPresent = byWords.filter(({ owner_id, counterparty_id, subject_id, context_project_id }) =>

@@ -89,6 +89,19 @@ test('of hundreds, the model is shown the promise and the decision that an hour 
   expect(prompt).toMatch(/^K\d+ .*Use the maroon quote/m)
 })
 
+test('of hundreds, the model is shown the promises that are due or were just made, in whatever words they are kept', async () => {
+  const { ctx, prompts, hold } = await follow()
+  for (let day = 1; day < 9; day++) await hold(`talk-${day}`, day, ['Anna Berg', 'Hello'])
+  const learn = (statement: string, dueDate: string | null, observedAt: string) =>
+    learnedItem(ctx, { kind: 'commitment', subjectId: 'person:self', statement, dueDate, observedAt })
+  learn('the due paperwork', '2026-03-10', '2026-01-05')
+  learn('the new paperwork', null, '2026-03-08')
+  for (let i = 0; i < 300; i++) learn(`the annual report ${i}`, i % 2 ? '2027-01-10' : null, '2025-03-10')
+  await hold('now', 9, ['Me', 'I sent you the signed forms before the annual party'])
+  for (const what of ['due', 'new'])
+    expect(prompts.at(-1)).toMatch(new RegExp(`^C\\d+ .*${what} paperwork`, 'm'))
+})
+
 test('marked as done, a promise takes in older ones of its kind, but none that follow', async () => {
   const { ctx, hold, promises, itemId } = await follow()
   const promised = ['Anna Berg', 'I will send a revised proposal', ...sends('revised proposal')] as const
