@@ -39,9 +39,12 @@ export function hubBlocks(ctx: ReadContext): Omit<MemoryHub, 'recentResearch' | 
 
 function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
   const open = openCommitments(ctx).filter(item => item.commitmentState !== 'likely_done')
+  const nearest = nearestFirst(open, today())
+  // the page has room for the first three
+  const top = [...sortCommitments(nearest.slice(0, 3)), ...sortCommitments(nearest.slice(3, 5))]
   return {
     total: openCommitmentCount(ctx.db),
-    top: sortCommitments(nearestFirst(open, today()).slice(0, 5)).map(item => ({
+    top: top.map(item => ({
       ...item,
       pageId: reviewPageOf(ctx.db, distinctValues([item.contextProjectId, item.subjectId])),
     })),

@@ -229,6 +229,15 @@ test('what is due today is shown among hundreds that were due in summer, are due
   expect(shown(entityPage(ctx.readCtx(), SELF, [])!.commitments)).toEqual(['Yesterday', 'Today'])
 })
 
+test('what is due today is among the three that the hub has room for, however much was due yesterday', async () => {
+  const { ctx } = await world()
+  const promised = { kind: 'commitment', subjectId: SELF, statement: 'Call', observedAt: daysAgo(9) } as const
+  for (const due of [daysAgo(1), daysAgo(1), daysAgo(1), daysAgo(1), TEST_NOW])
+    learnedItem(ctx, { ...promised, dueDate: dayOf(due) })
+  const shown = hubBlocks(ctx.readCtx()).commitments.top.slice(0, 3)
+  expect(shown.map(({ commitmentState }) => commitmentState)).toEqual(['overdue', 'overdue', 'open'])
+})
+
 test('a project with hundreds of dated promises keeps its decisions, questions and prices', async () => {
   const { ctx } = await world()
   const learn = (kind: ItemKind, statement: string, dueDate?: string) =>
