@@ -162,6 +162,16 @@ test('of hundreds of tasks, those of today are at hand with some that are overdu
   for (const what of ['Overdue', 'Coming', 'Undated']) expect(told(what)).toBeGreaterThan(0)
 })
 
+test('all tasks that are due this week are at hand, however many have no date', async () => {
+  const { ctx, ask } = await openHome()
+  const own = { subjectId: SELF_ID, ownerId: SELF_ID, kind: 'commitment' } as const
+  for (let i = 0; i < 300; i++) learnedItem(ctx, { ...own, statement: `Undated ${i}` })
+  for (let i = 0; i < 15; i++)
+    learnedItem(ctx, { ...own, statement: `This week ${i}`, dueDate: `2026-03-1${i % 5}` })
+  const { prompt } = await ask('What are my open tasks?')
+  expect(new Set(prompt.match(/This week \d+/g)).size).toBe(15)
+})
+
 test.each(['What did I promise Clara?', 'What did we promise Lumo?', 'What did I promise in February?'])(
   '"%s" has the promise that it asks for, though others are more pressing',
   async question => {

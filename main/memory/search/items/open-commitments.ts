@@ -11,6 +11,9 @@ import { pendingCompletionIds } from '../../rows/proposals.ts'
 import { itemView } from '../../rows/record-views.ts'
 
 const MOST_OF_A_SIDE = 12
+/** Who is busy owes more than that within a week. A few without a date still have room beside them. */
+const MOST_COMING = 15
+const FEWEST_UNDATED = 3
 
 const OPEN_COMMITMENTS = `FROM items WHERE (subject_id = ?1 OR owner_id = ?1 OR counterparty_id = ?1)
   AND kind = 'commitment' AND status = 'active' AND ${ITEM_NOT_EXCLUDED}`
@@ -60,6 +63,7 @@ function ofAllTimes(commitments: readonly MemoryItem[]): MemoryItem[] {
   } = Object.groupBy(nearest, ({ commitmentState, dueDate }) =>
     commitmentState === 'overdue' ? 'overdue' : dueDate ? 'dated' : 'undated',
   )
-  const others = inTurn([dated, undated])
-  return inTurn([overdue.slice(0, MOST_OF_A_SIDE), others.slice(0, MOST_OF_A_SIDE)])
+  const coming = dated.slice(0, MOST_COMING)
+  const others = undated.slice(0, Math.max(FEWEST_UNDATED, MOST_OF_A_SIDE - coming.length))
+  return inTurn([overdue.slice(0, MOST_OF_A_SIDE), [...coming, ...others]])
 }
