@@ -194,6 +194,23 @@ test.each(['What did I promise Clara?', 'What did we promise Lumo?', 'What did I
   },
 )
 
+test('what others promised each other in a project is at hand for a question about it', async () => {
+  const { ctx, ask } = await openHome()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Atlas' }])
+  const theirs = { subjectId: 'person:ben', counterpartyId: 'person:clara', kind: 'commitment' } as const
+  for (let i = 0; i < 60; i++) {
+    const contextProjectId = i % 3 ? null : 'project:atlas'
+    learnedItem(
+      ctx,
+      { ...theirs, statement: `Order ${i % 3 ? 'rope' : 'paint'} ${i}`, contextProjectId },
+      'm3',
+    )
+  }
+  const { prompt } = await ask('What is open in Atlas?')
+  expect(new Set(prompt.match(/Order paint \d+/g)).size).toBe(20)
+  expect(prompt).not.toContain('Order rope')
+})
+
 test.each([
   [true, 'replaced by'],
   [false, 'has not confirmed yet, by'],

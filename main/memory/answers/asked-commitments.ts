@@ -7,14 +7,15 @@ import type { ItemRow } from '../db/row-types.ts'
 import { ITEM_NOT_EXCLUDED } from '../rows/evidence.ts'
 import { itemView } from '../rows/record-views.ts'
 import { currentEmployments } from '../rows/relations.ts'
+import { projectItems } from '../views/projects.ts'
 
 const MOST_ASKED = 40
 const MOST_FINISHED = 12
 
 /**
  * What a question may ask for though other promises are more pressing: those made in the meetings of its days and with
- * the people it names, what these people owe and are owed, and what the user finished last. A company stands for the
- * people who work there.
+ * the people it names, what these people owe and are owed, what stands on the pages of the projects it names, and what
+ * the user finished last. A company stands for the people who work there.
  */
 export function askedCommitments(
   { db, names }: Pick<ReadContext, 'db' | 'names'>,
@@ -30,6 +31,9 @@ export function askedCommitments(
   // "What did I promise Ben last week?" is about his meetings of that week
   const both = theirs.filter(id => meetingIds.includes(id))
   const asked = idList(both.length > 0 ? both : [...meetingIds, ...theirs])
+  const ofProjects = namedIds
+    .filter(id => id.startsWith('project:'))
+    .flatMap(id => projectItems(db, id).map(item => item.id))
   const last = (time: string, most: number, condition: string, ...values: string[]) =>
     db.all<ItemRow>(
       `SELECT * FROM items WHERE kind = 'commitment' AND status IN ('active', 'completed') AND ${condition}
@@ -45,6 +49,7 @@ export function askedCommitments(
       people,
       people,
     ),
+    ...last('observed_at', MOST_ASKED, `id IN ${ID_LIST}`, idList(ofProjects)),
     ...last('updated_at', MOST_FINISHED, `owner_id = ? AND status = 'completed'`, SELF_ID),
   ]
   return distinctById(rows).map(row => itemView(db, row, names))
