@@ -227,6 +227,17 @@ test('the fee of one meeting is the price of another', async () => {
   expect(items()).toEqual(['person:self fee:retainer 3,500'])
 })
 
+test('a date that moves twice before the user reviews is one, also when it is told under another word', async () => {
+  const { hold, items, decide } = await follow()
+  const launch = (date: string) => fact('self', 'deadline:launch', date)
+  const goLive = fact('self', 'deadline:go_live', '20 May', { known: '5 May' })
+  await hold('one', 1, ['Me', 'We launch on 5 May', ...launch('5 May')])
+  await hold('two', 2, ['Me', 'The launch moves by a week', ...launch('12 May')])
+  await hold('three', 3, ['Me', 'We only go live on 20 May', ...goLive])
+  for (let change = 0; change < 2; change++) await decide('supersede_item')
+  expect(items()).toEqual(['person:self deadline:launch 20 May'])
+})
+
 test('a price that returned before its change was accepted stays', async () => {
   const { hold, items, decide } = await follow()
   const retainer = (value: string) => fact('self', 'price:retainer', value)

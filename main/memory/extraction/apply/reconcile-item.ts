@@ -17,7 +17,7 @@ import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
-import { corroborateWaitingChange, newChange } from '../../rows/waiting-changes.ts'
+import { corroborateWaitingChange, newChange, waitingChanges } from '../../rows/waiting-changes.ts'
 import { promisedBy } from '../../rules/commitment-terms.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
@@ -110,8 +110,28 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
     case 'propose_return':
       proposeNewItem(run, candidate)
       return
-    case 'insert':
-      return addNewItem(run, candidate)
+    case 'insert': {
+      const renamed = likeWaitingValue(run, candidate)
+      return renamed ? reconcileItem(run, renamed) : addNewItem(run, candidate)
+    }
+  }
+}
+
+/** Named as what it replaces, of which another new value waits already: the user is asked about both alike. */
+function likeWaitingValue({ db }: ApplyRun, candidate: ItemCandidate): ItemCandidate | undefined {
+  const { known, earlier, proposed } = candidate
+  if (!known || earlier || !isSingleValued(proposed.predicate, proposed.kind)) return
+  const { id, subject_id: subjectId, predicate } = known
+  const isAsked = waitingChanges(db, quotedId(id)).some(
+    ({ action, targetItemId, byItemId }) => action === 'supersede_item' && targetItemId === id && !byItemId,
+  )
+  if (!isAsked) return
+  return {
+    ...candidate,
+    known: undefined,
+    subjectId,
+    proposed: { ...proposed, subjectId, predicate },
+    dedupeKey: itemDedupeKey(subjectId, predicate, proposedValue(proposed)),
   }
 }
 
