@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
+import { homeAnswer } from '../../../local-services/language-model/replies/home-answer/answer.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { scriptedModel } from '../../../tests/support/scripted-model.ts'
@@ -61,6 +62,21 @@ test.each([
   const { prompt, extras } = await ask(question)
   expect(prompt).toContain(fact)
   expect(extras.resultStatus).toBe('found')
+})
+
+test('a project that a question names is what it is about, not who said it', async () => {
+  const { ctx, ask, saveMeeting, runJobs } = await openHome()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Harvest Portal' }])
+  const meeting = (id: string, title: string, line: string) =>
+    saveMeeting({ id, title, date: '2026-03-08T09:00:00Z', lines: [['Ben', line]] })
+  meeting('m4', 'Harvest Portal weekly', 'All in all we are at 9,000 euros.')
+  meeting('m5', 'Garden', 'The new fence costs 700 euros.')
+  await runJobs()
+  const user = 'How much does Harvest Portal cost?'
+  const { prompt: system } = await ask(user)
+  expect(system).toContain('\n- Harvest Portal (project)\n')
+  const answer = homeAnswer.reply({ stream: true, system, user })
+  expect(answer).toMatch(/^- Ben: "All in all we are at 9,000 euros." \[S\d\]$/)
 })
 
 test.each([

@@ -171,6 +171,9 @@ async function periodPassages(
   return openMeetings(ctx, read, found, Math.min(12_000, Math.floor(room / Math.max(1, read.length))))
 }
 
+/** They stand among people. */
+const projectMark = (id: string) => (id.startsWith('project:') ? ' (project)' : '')
+
 function briefsBlock(
   read: ReadContext,
   entities: readonly QueryEntity[],
@@ -178,12 +181,15 @@ function briefsBlock(
 ): string {
   const lines = entities
     .flatMap(({ candidates }) =>
-      candidates.slice(0, 3).map(each => ({ ...each, id: candidates.length > 1 && ` (${each.entityId})` })),
+      candidates.slice(0, 3).map(each => ({
+        ...each,
+        id: candidates.length > 1 ? ` (${each.entityId})` : projectMark(each.entityId),
+      })),
     )
     .map(({ entityId, id, name, lastMetAt }) => {
       const identity = personIdentityLine(read, entityId)
       const parts = [
-        `- ${name}${id || ''}${identity ? `: ${identity}` : ''}`,
+        `- ${name}${id}${identity ? `: ${identity}` : ''}`,
         relationToUser(read, entityId).line,
         lastMetAt && `last met ${dayOf(lastMetAt)}`,
         contacts.find(({ id }) => id === entityId)?.details,
@@ -200,7 +206,7 @@ function contactsBlock(contacts: readonly KnownContact[], named: readonly QueryE
   )
   const lines = contacts
     .filter(({ id }) => !briefed.has(id))
-    .map(({ name, details }) => `- ${name}: ${details}`)
+    .map(({ id, name, details }) => `- ${name}${projectMark(id)}: ${details}`)
   return lines.length > 0
     ? dataBlock('memory', 'contacts', trimToTokens(lines.join('\n'), CONTACTS_BUDGET))
     : ''

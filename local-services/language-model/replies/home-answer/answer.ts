@@ -162,15 +162,19 @@ function closest(question: Question, statements: Statement[]): Statement[] {
     const { speaker, text, day, passage } = statement
     const weigh = (some: string[]) =>
       some.reduce((sum, word) => sum + (words[place]!.has(word) ? rarity.get(word)! : 0), 0)
-    const near = asked.filter(word => !words[place]!.has(word) && nearby.get(passage)!.includes(word))
-    const shared = weigh(asked) + near.length / 2
+    const isNear = (word: string) => !words[place]!.has(word) && nearby.get(passage)!.includes(word)
+    const near = asked.filter(isNear)
+    // a title tells more than any line that is near
+    const shared = weigh(asked) + near.length / (quoted.length > 0 ? 2 : 1)
     const fits = [
       quoted.includes(speaker),
       isIn(day, days.flat()),
       sort?.test(text),
       either.includes(speaker) || weigh(names) > 0,
     ].filter(Boolean).length
-    const worth = shared && (shared + weigh(names) / 3) * 2 ** fits
+    // what something else costs is no answer
+    const isAbout = matter.length === 0 || matter.some(word => words[place]!.has(word) || isNear(word))
+    const worth = isAbout ? shared && (shared + weigh(names) / 3) * 2 ** fits : 0
     return { statement, worth, score: worth * (1 - (0.3 * place) / all.length) }
   })
   const found = scored.filter(({ score }) => score > 0)

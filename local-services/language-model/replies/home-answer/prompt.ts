@@ -63,7 +63,9 @@ export function readPrompt(prompt: string): Prompt {
 
   const passages = passagesIn(prompt, nameOf)
 
-  const contactsIn = (title: string) => (section(prompt, title).match(/^- .+$/gm) ?? []).map(contactOf)
+  // a project is no person, but what the question is about
+  const contactsIn = (title: string) =>
+    (section(prompt, title).match(/^- (?![^:;]+ \(project[:)]).+$/gm) ?? []).map(contactOf)
   const named = contactsIn('PEOPLE NAMED')
   const unlisted = new Set([
     ...(/^KNOWN NAMES: (.*)/m.exec(prompt)?.[1]?.split(', ') ?? []),
