@@ -74,7 +74,11 @@ function fluent(sentence: string): string {
 }
 
 /** What says something: whole sentences without greetings, short replies and stammering. `said` is word for word. */
-export function tellingSentences(lines: SpokenLine[]) {
+export const tellingSentences = (lines: SpokenLine[]) =>
+  sentencesIn(lines).filter(({ text }) => (CJK.test(text) ? text.length >= 8 : text.split(/\s+/).length >= 4))
+
+/** The same with short replies. */
+export function sentencesIn(lines: SpokenLine[]) {
   const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' })
   return lines
     .flatMap(line =>
@@ -83,10 +87,7 @@ export function tellingSentences(lines: SpokenLine[]) {
         .map(({ index, segment }) => line.text.slice(index, index + segment.length).trim())
         .map(said => ({ ...line, text: withoutOpening(fluent(said)), said })),
     )
-    .filter(
-      ({ text }) =>
-        !smallTalk.test(text) && (CJK.test(text) ? text.length >= 8 : text.split(/\s+/).length >= 4),
-    )
+    .filter(({ text }) => text && !smallTalk.test(text))
 }
 
 /** A recogniser may leave out question marks. */

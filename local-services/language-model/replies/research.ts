@@ -28,7 +28,7 @@ export const researchRead: ReplyForm = {
   name: 'researchRead',
   asks: ({ system }) => system.startsWith('You read meeting passages'),
   reply: ({ user }) => {
-    const claims = fitting(questionIn(user), readPrompt(user)).map(({ speaker, text, passage }) => ({
+    const claims = fitting(questionIn(user), readPrompt(user), true).map(({ speaker, text, passage }) => ({
       claim: `${speaker}: "${text}"`,
       keys: [passage?.key],
     }))

@@ -50,7 +50,8 @@ function recorded({ matter, asksLastTime, asksAboutUser }: Question, { named, pr
   return asksAboutUser ? profile.map(line => `- ${line}`) : null
 }
 
-export function fitting(question: Question, { statements, isSure }: Prompt): Statement[] {
+/** `isPart`: other parts of the meetings may tell more. */
+export function fitting(question: Question, { statements, isSure }: Prompt, isPart = false): Statement[] {
   const { kind, matter, names, days, isLastMeeting, asksWhatWasSaid } = question
   if (kind === 'commitment') return promisesFor(question, statements)
   const isOfTime = days.length > 0 || isLastMeeting
@@ -67,7 +68,10 @@ export function fitting(question: Question, { statements, isSure }: Prompt): Sta
   // "Thank you!"
   if (!kind && !isSure && !isOfTime && names.length === 0) return []
   const asked = ofPeopleAndDays(question, statements)
-  return kind === 'decision' ? distinct(asked.filter(isDecision)) : ofEachMeeting(asked, isOfTime)
+  if (kind !== 'decision') return ofEachMeeting(asked, isOfTime, false)
+  const decided = distinct(asked.filter(isDecision))
+  // hardly anybody says "we decided"
+  return decided.length > 0 || isPart ? decided : ofEachMeeting(asked, isOfTime, true)
 }
 
 const isIn = (day: string, ranges: TimeRange[]) => ranges.some(range => dateInRange(day, range))
@@ -121,18 +125,19 @@ function ofPeopleAndDays(
 }
 
 /** One line of each: what was decided there, else the first that names something. A single meeting has several. */
-function ofEachMeeting(statements: Statement[], isOfTime: boolean): Statement[] {
-  const quotes = distinct(statements.filter(({ isQuote, kind }) => isQuote && kind !== 'answer'))
+function ofEachMeeting(statements: Statement[], isOfTime: boolean, isInDetail: boolean): Statement[] {
+  const quotes = distinct(statements.filter(({ isQuote }) => isQuote))
   const meetings = [...Map.groupBy(quotes, ({ day, passage }) => `${day} ${passage?.title}`).values()]
-  const best = meetings.map(said => {
-    const telling = said.filter(({ text }) => wordsIn(text).length > 1)
-    return [...said.filter(isDecision), ...telling.filter(each => !isDecision(each)), ...said]
-  })
-  if (best.length === 1) return [...new Set(best[0])].slice(0, MOST_FITTING)
-  return best
-    .map(([first]) => first!)
+  const most = isOfTime || isInDetail ? MOST_MEETINGS : MOST_FITTING
+  const lines = isInDetail ? Math.ceil(most / meetings.length) : meetings.length === 1 ? MOST_FITTING : 1
+  return meetings
+    .flatMap(said => {
+      const telling = said.filter(({ text }) => wordsIn(text).length > 1)
+      const best = [...new Set([...said.filter(isDecision), ...telling, ...said])].slice(0, lines)
+      return said.filter(each => best.includes(each))
+    })
     .sort((a, b) => Number(isDecision(b)) - Number(isDecision(a)))
-    .slice(0, isOfTime ? MOST_MEETINGS : MOST_FITTING)
+    .slice(0, most)
 }
 
 /** What shares most words with the question, best first. A word counts less the more statements hold it. */
@@ -191,10 +196,12 @@ function closest(question: Question, statements: Statement[]): Statement[] {
 }
 
 /** What the memory and a passage tell alike is quoted. */
-const distinct = (statements: Statement[]) =>
-  [...Map.groupBy(statements, ({ answers, text }) => answers + withoutEnd(text)).values()].map(
-    same => same.find(({ isQuote }) => isQuote) ?? same[0]!,
-  )
+function distinct(statements: Statement[]): Statement[] {
+  const quotes = statements.filter(({ isQuote }) => isQuote)
+  const quoted = new Set(quotes.flatMap(({ sentences }) => sentences.map(withoutEnd)))
+  const told = statements.filter(({ isQuote, text }) => isQuote || !quoted.has(withoutEnd(text)))
+  return [...Map.groupBy(told, ({ answers, text }) => answers + text).values()].map(([first]) => first!)
+}
 
 export function lineOf({ text, speaker, isQuote, passage }: Statement): string {
   const said = isQuote ? `${speaker}: "${text}"` : text.startsWith(speaker) ? text : `${speaker}: ${text}`

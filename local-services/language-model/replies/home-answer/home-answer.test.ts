@@ -46,6 +46,8 @@ Status: matches found
 <data kind="transcript" id="S2">
 [00:00] David Okoye: The harbour wants a tent for its own market.
 [00:04] 佐藤健太: 看板を作ります。
+[00:06] Ada (the user): Right. No balloons then. They end up in the sea.
+[00:09] David Okoye: I'll clear out the boat.
 </data>
 
 [S3] 2026-12-22 (Tuesday) | Paper | 00:00 | Ada (the user), Clara Voss
@@ -82,6 +84,11 @@ const [MENU, MAP, FLAGS] = [
   'Ada will send the menu to Ben',
   'Ada will draw the map',
   'Ada will order the flags',
+]
+const [MARKET, BALLOONS, BOAT] = [
+  'David Okoye: "The harbour wants a tent for its own market."',
+  'Ada: "No balloons then. They end up in the sea."',
+  'David Okoye: "I\'ll clear out the boat."',
 ]
 test.each([
   ['What did I promise?', [MENU, MAP, FLAGS]],
@@ -120,6 +127,8 @@ test.each([
   ['Where do I work?', ['Name: Ada', 'Company: Fernhill']],
   ['How long is the fence?', ['Ben Ito: "Eighty metres."']],
   ['What did we say about zebras?', []],
+  ['What did we decide about balloons?', [BALLOONS]],
+  ['What did we decide on Tuesday?', [MARKET, '佐藤健太: "看板を作ります。"', BALLOONS, BOAT]],
 ])('"%s" is answered with just that', (user, lines) => {
   const answer = homeAnswer.reply({ stream: true, system: promptFor(user), user })
   const told = answer.split('\n').map(line => line.replace(/^- | \[S\d\]$/g, ''))

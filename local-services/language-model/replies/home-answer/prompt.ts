@@ -4,7 +4,9 @@ import { CJK } from '../../../../common/scripts.ts'
 import { escapeRegExp } from '../../../../common/values.ts'
 import { telltaleWords } from '../../embeddings.ts'
 import { isDecision, promised } from '../../promises.ts'
-import { isQuestion, type SpokenLine, spokenLines, tellingSentences, withoutEnd } from '../../spoken-lines.ts'
+import { isQuestion, type SpokenLine, sentencesIn, spokenLines, withoutEnd } from '../../spoken-lines.ts'
+
+const MOST_QUOTED = 120
 
 export interface Prompt {
   today: string
@@ -30,6 +32,8 @@ export interface Contact {
 /** What somebody said, as the memory tells it or word for word. */
 export interface Statement {
   text: string
+  /** As the memory keeps them, without "Okay" and "um". */
+  sentences: string[]
   /** Who said it, and owes it if it is a promise. */
   speaker: string
   /** Whom it was said to. */
@@ -80,7 +84,7 @@ export function readPrompt(prompt: string): Prompt {
   const known = [...new Set([...named, ...others].flatMap(({ names, staff }) => [names[0]!, ...staff]))]
   const items = itemsIn(section(prompt, 'MEMORY ITEMS'), passages, nameOf, known)
   const outdated = new Set(items.filter(({ isOver }) => isOver).map(({ text }) => text))
-  const quotes = passages.flatMap(passage => quotesIn(passage, nameOf))
+  const quotes = passages.flatMap(passage => quotesIn(passage, nameOf, outdated))
   return {
     today: /TODAY(?: IS|:) \w+, ([\d-]+)/.exec(prompt)?.[1] ?? new Date().toISOString(),
     user,
@@ -90,8 +94,8 @@ export function readPrompt(prompt: string): Prompt {
     isSure: !/^Status: (?!matches found)/m.test(prompt),
     statements: [
       ...items.filter(({ isOver }) => !isOver),
-      // nobody answers a question with one, or with what the user has corrected
-      ...quotes.filter(({ text }) => !isQuestion(text) && !outdated.has(withoutEnd(text))),
+      // nobody answers a question with one
+      ...quotes.filter(({ text }) => !isQuestion(text)),
     ],
   }
 }
@@ -138,6 +142,7 @@ function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => s
     const heard = to ? [nameOf(to)] : meant.length > 0 ? meant : present
     return {
       text,
+      sentences: [text],
       speaker,
       // whoever heard it, and those whom it is for: "send Clara the invoice"
       to: [...heard, ...called.filter(name => !present.includes(name))],
@@ -172,29 +177,43 @@ function stateIn(traits: string): Statement['state'] {
   return /, overdue\b/.test(traits) ? 'late' : 'open'
 }
 
-function quotesIn(passage: Passage, nameOf: (name: string) => string): Statement[] {
+function quotesIn(passage: Passage, nameOf: (name: string) => string, outdated: Set<string>): Statement[] {
   return linesOf(passage).flatMap((written, i, lines) => {
     const line = { ...written, text: withoutBoxes(written.text) }
     const before = lines[i - 1]?.text ?? ''
-    const answers = isQuestion(before) ? before : ''
-    const telling = tellingSentences([line])
-    // "350 euros.", not "Mm-hmm."
-    const isAnswer = answers && telltaleWords(line.text.replace(/\b[hmu]+\b/gi, '')).length > 0
-    const isShortAnswer = isAnswer && telling.length === 0
-    return (isShortAnswer ? [line] : telling).map(({ speaker, text }) => ({
+    // not what the user has corrected
+    const said = sentencesIn([line]).map(({ text }) => text)
+    return inOneGo(said.filter(text => !outdated.has(withoutEnd(text)))).map(({ text, sentences }) => ({
       text,
-      speaker: nameOf(speaker),
+      sentences,
+      speaker: nameOf(line.speaker),
       to: passage.speakers,
       day: passage.day,
-      kind: isShortAnswer ? 'answer' : isDecision(text) ? 'decision' : promised(text)[0] ? 'commitment' : '',
+      kind: kindOf(sentences),
       // a ticked task of a note
       state: written.text.startsWith('[x] ') ? 'done' : 'open',
       due: '',
       isQuote: true,
-      answers: isShortAnswer ? answers : '',
+      answers: isQuestion(before) ? before : '',
       passage,
     }))
   })
+}
+
+/** "No balloons then. They end up in the fields." A long speech is quoted by the sentence. */
+function inOneGo(said: string[]): Pick<Statement, 'text' | 'sentences'>[] {
+  // not "Mm-hmm."
+  const isTelling = (text: string) => telltaleWords(text.replace(/\b[hmu]+\b/gi, '')).length > 0
+  const sentences = said.slice(said.findIndex(isTelling))
+  const text = sentences.join(CJK.test(sentences[0] ?? '') ? '' : ' ')
+  const isShort = text.length <= MOST_QUOTED && !isQuestion(text)
+  const quotes = isShort ? [{ text, sentences }] : sentences.map(each => ({ text: each, sentences: [each] }))
+  return quotes.filter(quote => isTelling(quote.text))
+}
+
+function kindOf(sentences: string[]): string {
+  if (sentences.some(isDecision)) return 'decision'
+  return sentences.some(each => promised(each).length > 0) ? 'commitment' : ''
 }
 
 function linesOf({ key, text }: Passage): SpokenLine[] {
