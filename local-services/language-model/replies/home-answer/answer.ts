@@ -100,7 +100,7 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   if (isKnown || (!question.isPointedAt && (quoted.length === 0 || question.matter.length === 0))) {
     // a word that none has only describes them: "pending"
     const lists = isKnown ? wanted.map(some => closest(question, some)) : wanted
-    return lists.find(some => some.length > 0) ?? []
+    return lists.find(some => some.length > 0) ?? (question.state === 'any' ? quoted : [])
   }
   return quoted.length > 0 || question.asksWhatWasPromised ? quoted : closest(question, statements)
 }

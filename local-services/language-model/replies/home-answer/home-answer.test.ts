@@ -7,6 +7,7 @@ const briefs = {
   Ben: '- Ben Ito: Lumo; last met 2026-12-30; works at Lumo',
   Lumo: '- Lumo; Ben Ito (works at Lumo); Clara Voss (works at Lumo)',
   David: '- David Okoye; last met 2026-12-29',
+  Voss: '- Clara Voss; last met 2026-12-22',
   佐藤: '- 佐藤健太; last met 2026-12-29',
 }
 
@@ -129,6 +130,8 @@ test.each([
   ['What did we say about zebras?', []],
   ['What did we decide about balloons?', [BALLOONS]],
   ['What did we decide on Tuesday?', [MARKET, '佐藤健太: "看板を作ります。"', BALLOONS, BOAT]],
+  ['What did I promise Mrs Voss?', [MAP]],
+  ['What did David promise?', [BOAT]],
 ])('"%s" is answered with just that', (user, lines) => {
   const answer = homeAnswer.reply({ stream: true, system: promptFor(user), user })
   const told = answer.split('\n').map(line => line.replace(/^- | \[S\d\]$/g, ''))

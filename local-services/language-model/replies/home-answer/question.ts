@@ -52,7 +52,7 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
-  round to, happen, so far, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item,
+  round to, happen, so far, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item, mrs, prof,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他, (?<= )様`)
 
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
@@ -73,7 +73,7 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     .normalize('NFKC')
     .replace(/\b(?:hey|pls)\b ?|(?<=\b(?:what|when|where|who|how))s\b/gi, '')
     .trim()
-    .split(/(?<=[。!?])\s*(?=\S)|(?<=\w{4}\.)\s+(?=\S)/)
+    .split(/(?<=[。!?])\s*(?=\S)|(?<=\w{4}\.)(?<!Prof\.)\s+(?=\S)/)
   const questions = sentences.filter(each => each.endsWith('?'))
   const text = (questions.length > 0 ? questions : sentences).join(' ')
   const has = (...lists: RegExp[]) => lists.some(list => list.test(text))
