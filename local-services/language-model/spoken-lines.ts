@@ -75,7 +75,10 @@ function fluent(sentence: string): string {
 
 /** What says something: whole sentences without greetings, short replies and stammering. `said` is word for word. */
 export const tellingSentences = (lines: SpokenLine[]) =>
-  sentencesIn(lines).filter(({ text }) => (CJK.test(text) ? text.length >= 8 : text.split(/\s+/).length >= 4))
+  sentencesIn(lines).filter(({ text }) => isWhole(text))
+
+export const isWhole = (sentence: string) =>
+  CJK.test(sentence) ? sentence.length >= 8 : sentence.split(/\s+/).length >= 4
 
 /** The same with short replies. */
 export function sentencesIn(lines: SpokenLine[]) {

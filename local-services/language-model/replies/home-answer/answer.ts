@@ -70,8 +70,8 @@ export function fitting(question: Question, { statements, isSure }: Prompt, isPa
   const asked = ofPeopleAndDays(question, statements)
   if (kind !== 'decision') return ofEachMeeting(asked, isOfTime, false)
   const decided = distinct(asked.filter(isDecision))
-  // hardly anybody says "we decided"
-  return decided.length > 0 || isPart ? decided : ofEachMeeting(asked, isOfTime, true)
+  // hardly anybody says "we decided", so of a day whatever was said is quoted
+  return decided.length > 0 || isPart || !isOfTime ? decided : ofEachMeeting(asked, isOfTime, true)
 }
 
 const isIn = (day: string, ranges: TimeRange[]) => ranges.some(range => dateInRange(day, range))
@@ -157,11 +157,12 @@ function closest(question: Question, statements: Statement[]): Statement[] {
       wordsIn(`${passage?.title} ${quoted.length > 0 ? passage?.text : ''}`),
     ]),
   )
+  const titles = new Map(all.map(({ passage }) => [passage, wordsIn(`${passage?.title}`)]))
+  /** What a meeting's title says holds for all its lines. */
+  const linesWith = (word: string) =>
+    all.filter(({ passage }, i) => words[i]!.has(word) || titles.get(passage)!.includes(word))
   const rarity = new Map(
-    [...asked, ...names].map(word => [
-      word,
-      Math.log(1 + all.length / words.filter(said => said.has(word)).length),
-    ]),
+    [...asked, ...names].map(word => [word, Math.log(1 + all.length / linesWith(word).length)]),
   )
   const scored = all.map((statement, place) => {
     const { speaker, text, day, passage } = statement

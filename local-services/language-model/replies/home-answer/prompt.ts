@@ -4,7 +4,14 @@ import { CJK } from '../../../../common/scripts.ts'
 import { escapeRegExp } from '../../../../common/values.ts'
 import { telltaleWords } from '../../embeddings.ts'
 import { isDecision, promised } from '../../promises.ts'
-import { isQuestion, type SpokenLine, sentencesIn, spokenLines, withoutEnd } from '../../spoken-lines.ts'
+import {
+  isQuestion,
+  isWhole,
+  type SpokenLine,
+  sentencesIn,
+  spokenLines,
+  withoutEnd,
+} from '../../spoken-lines.ts'
 
 const MOST_QUOTED = 120
 
@@ -207,7 +214,9 @@ function inOneGo(said: string[]): Pick<Statement, 'text' | 'sentences'>[] {
   const sentences = said.slice(said.findIndex(isTelling))
   const text = sentences.join(CJK.test(sentences[0] ?? '') ? '' : ' ')
   const isShort = text.length <= MOST_QUOTED && !isQuestion(text)
-  const quotes = isShort ? [{ text, sentences }] : sentences.map(each => ({ text: each, sentences: [each] }))
+  const quotes = isShort
+    ? [{ text, sentences }]
+    : sentences.filter(isWhole).map(each => ({ text: each, sentences: [each] }))
   return quotes.filter(quote => isTelling(quote.text))
 }
 
