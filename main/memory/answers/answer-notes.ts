@@ -52,33 +52,30 @@ export function retrieveNotesForAnswer(
   return notes
 }
 
-/** Of a long note its beginning, unless most of the question's words stand together further on. */
+/**
+ * Of a long note its beginning. Where most of the question's words stand together further on, half of the room is for
+ * that part: some logs have the newest first, others last.
+ */
 function partFor(query: string, text: string, budget: number): string {
   const beginning = trimToTokens(text, budget)
   if (!beginning || beginning === text) return beginning
   // a dictated note is one line
   const pieces = text.split(/(?<=\n|[.!?]\s|[。！？])/)
-  const textOf = (from: number, to?: number) => pieces.slice(from, to).join('')
-  /** With a little before it, which may tell the day. */
-  const partAround = (found: number, room: number) => {
-    let from = found
-    const fits = (to?: number, most = room) => estimateTokens(textOf(from - 1, to)) <= most
-    while (from > 0 && (fits(found, room / 4) || fits())) from--
-    return trimToTokens(textOf(from).trimStart(), room)
-  }
+  const textFrom = (from: number, to?: number) => pieces.slice(from, to).join('')
   // the words of earlier questions count only when the present one has none of the note's
   for (const asked of [query.split('\n').at(-1)!, query]) {
     const stems = new Set(stemTokens(contentTerms(asked).join(' ')))
     const shared = pieces.map(piece => new Set(stemTokens(piece).filter(stem => stems.has(stem))).size)
     const most = shared.reduce((a, b) => Math.max(a, b), 0)
     if (most === 0) continue
-    const [first, last] = [shared.indexOf(most), shared.lastIndexOf(most)]
-    if (textOf(0, last + 1).length <= beginning.length) return beginning
-    const part = partAround(first, budget)
-    // the newest stands first in some logs, and last in others
-    return part.includes(pieces[last]!.trim())
-      ? part
-      : `${partAround(first, budget / 2)}\n…\n${partAround(last, budget / 2)}`
+    const found = shared.lastIndexOf(most)
+    if (textFrom(0, found + 1).length <= beginning.length) return beginning
+    const room = budget / 2
+    // with a little before it, which may tell the day, or with as much as the end of the note leaves room for
+    let from = found
+    const fits = (to: number | undefined, most: number) => estimateTokens(textFrom(from - 1, to)) <= most
+    while (from > 0 && (fits(found, room / 4) || fits(undefined, room))) from--
+    return `${trimToTokens(text, room)}\n…\n${trimToTokens(textFrom(from).trimStart(), room)}`
   }
   return beginning
 }

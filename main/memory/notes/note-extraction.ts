@@ -20,11 +20,7 @@ export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Pro
   const text = note && noteTextWithBoxes(note)
   const marker = `note_extracted:${noteId}`
   if (!note || !text || note.deleted_at || getMeta(db, marker) === hash64(text)) return
-  // of one that was half answered the rest is asked anew
-  db.run(
-    `UPDATE proposals SET status = 'expired' WHERE id = ? AND status IN ('pending', 'partial')`,
-    note.proposal_id,
-  )
+  db.run(`UPDATE proposals SET status = 'expired' WHERE id = ? AND status = 'pending'`, note.proposal_id)
   await proposeFromNote(ctx, noteId, note.text.trim(), note.entity_id)
   if (isCurrent(db, noteId, text)) setMeta(db, marker, hash64(text))
   ctx.emitChanged([note.entity_id])

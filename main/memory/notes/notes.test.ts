@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MeetingIndexEntry, MeetingNotes } from '../../../common/meeting.ts'
 import {
   applyNoteListUpdate,
@@ -126,8 +125,6 @@ test('links lead back, and tasks are listed and ticked', async () => {
 
 test('a task that is ticked or gets another date is asked about, and pages show no boxes', async () => {
   const { ctx, db, replies, prompts, pending, decide, runJobs } = await scripted()
-  // promised elsewhere since it was ticked here
-  learnedItem(ctx, { kind: 'commitment', subjectId: SELF_ID, statement: 'Ada will call the printer' }, 'm1')
   const evidenceOf = (quote: string) => ({ evidence: [{ u: 1, quote }] })
   const called = { statement: 'Ada called the printer', ...evidenceOf('[x] Call the printer') }
   let id: string | undefined
@@ -160,6 +157,48 @@ test('a task that is ticked or gets another date is asked about, and pages show 
   expect(notes[0]?.text).toContain('[x] Send the offer')
   const shown = [await notesList(ctx), citeNotes('Yes. [N1]', notes), db.all('SELECT quote FROM evidence')]
   expect(JSON.stringify(shown)).not.toMatch(/\[[ x]\]/)
+})
+
+test('a task for each week is done and new each time, and a line that stands as it was asks for no other date', async () => {
+  const { ctx, db, replies, pending, decide, runJobs } = await scripted()
+  const read = async (
+    id: string | undefined,
+    markdown: string,
+    ...said: Array<[words: string, due: string]>
+  ) => {
+    const items = said.map(([quote, due]) => {
+      const [, item] = promise('self', `Ada: ${quote}`, { due, evidence: [{ u: 1, quote }] })
+      return item
+    })
+    replies.set('note_extraction', JSON.stringify({ items }))
+    const note = noteSave(ctx, { id, markdown })
+    await runJobs(200_000)
+    return { id: note.id, asked: pending().map(({ action, item }) => `${action} ${item?.dueDate ?? ''}`) }
+  }
+  const [monday, next] = ['2026-03-16', '2026-03-23']
+  const first = `- [ ] Send the report due:${monday}`
+  const { id } = await read(
+    undefined,
+    `${first}\nI'll call Ben tomorrow`,
+    ['Send the report', monday],
+    ['call Ben', '2026-03-11'],
+  )
+  await decide('create_item')
+  await decide('create_item')
+  // a meeting has moved it
+  db.run(`UPDATE items SET due_date = '2026-03-18' WHERE due_date = ?`, monday)
+  const more = await read(
+    id,
+    `${first}\nI'll call Ben tomorrow\nMore`,
+    ['Send the report', monday],
+    ['call Ben', '2026-03-13'],
+  )
+  expect(more.asked).toEqual([])
+  const both = `${first.replace('[ ]', '[x]')}\n- [ ] Send the report due:${next}`
+  expect((await read(id, both, ['Send the report', next])).asked).toEqual([
+    'complete_item ',
+    `create_item ${next}`,
+  ])
 })
 
 test.each([

@@ -245,6 +245,8 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const row = equal
     ? updateItemRow(db, equal, {
         ...(isReworded && { statement: item.statement, objectText: item.objectText, dedupeKey }),
+        // meetings are read in any order, but a note has the user's last word
+        ...(item.dueDate && evidence[0]?.noteId && { dueDate: item.dueDate }),
         origin: 'user_stated',
         sticky: true,
       })!

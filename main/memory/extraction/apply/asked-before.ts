@@ -14,8 +14,8 @@ export function notAskedYet({ db, meeting, noteId }: ApplyRun, changes: Proposal
   if (!meeting) {
     const answered = db
       .all<ProposalRow>(`SELECT * FROM proposals WHERE source = 'note' AND source_ref = ?`, noteId)
-      .flatMap(changesOf)
-      .filter(change => !isUndecided(change))
+      // what still waits in one that was half answered isn't asked twice
+      .flatMap(row => changesOf(row).filter(change => row.status === 'partial' || !isUndecided(change)))
     return changes.filter(change => !answered.some(other => isAnswered(change, other)))
   }
   const asked = db
@@ -66,7 +66,16 @@ function isSameQuestion(a: ProposalChange, b: ProposalChange): boolean {
 
 /** Of a note that was edited: what the user rejected isn't asked in another form, nor what they accepted in other words. */
 function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
-  const isSame = change.action === answered.action && change.summary === answered.summary
+  const isSameText = change.evidence.every(({ quote }) =>
+    answered.evidence.some(other => isSameQuote(quote, other.quote)),
+  )
+  // "tomorrow" is another day each time the note is read
+  const isSameDay = isSameText || change.item?.dueDate === answered.item?.dueDate
+  const isSame =
+    isSameDay &&
+    change.action === answered.action &&
+    change.summary === answered.summary &&
+    change.targetItemId === answered.targetItemId
   // the date of a task may move to and fro
   if (change.action === 'supersede_item' && change.item?.kind === 'commitment')
     return isSame && answered.decision === 'rejected'
@@ -79,7 +88,7 @@ function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
   return (
     (answered.decision === 'rejected' || isSameForm) &&
     ids!.some(id => answeredIds!.includes(id)) &&
-    change.evidence.every(({ quote }) => answered.evidence.some(other => isSameQuote(quote, other.quote)))
+    isSameText
   )
 }
 

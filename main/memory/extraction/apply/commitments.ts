@@ -65,7 +65,10 @@ export function applyCompletion(run: ApplyRun, completion: CommitmentMention): O
   else if (run.meeting) recordEvent(run, 'completion', completion, evidence)
 }
 
-function keptCommitment(run: ApplyRun, { ref, owner, statement }: CommitmentMention): ItemRow | undefined {
+export function keptCommitment(
+  run: ApplyRun,
+  { ref, owner, statement }: CommitmentMention,
+): ItemRow | undefined {
   return commitmentByRef(run, ref) ?? deliveredCommitment(run, statement, resolveMention(run, owner)?.id)
 }
 

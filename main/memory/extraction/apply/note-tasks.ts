@@ -1,53 +1,66 @@
+import type { TaskLine } from '../../../../common/notes/note-tasks.ts'
+import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { ItemRow } from '../../db/row-types.ts'
-import { partialDay } from '../../rules/same-promise.ts'
-import { taskKey } from '../../rules/task-key.ts'
+import { quoteFoundIn } from '../../prompts/quotes.ts'
 import type { ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
 import { moveDueDate } from './commitment-matching.ts'
-import { proposeCompletion } from './commitments.ts'
-import { type ApplyRun, evidenceEntries, sourceLine } from './run.ts'
+import { keptCommitment, proposeCompletion } from './commitments.ts'
+import { type ApplyRun, NO_TRANSCRIPT_LINE, sourceLine } from './run.ts'
+
+const dueIn = (quote: string) => /\bdue:(\S+)/.exec(quote)?.[1] ?? null
+const wordsOf = (quote: string) => withoutBoxes(quote).replace(/\s*due:\S+/, '')
+/** A task as it is quoted, whatever words of it the model quotes: its date tells later whether the user has moved it. */
+const lineOf = ({ text, due }: TaskLine) => text.slice(0, 200) + (due ? ` due:${due}` : '')
+const openFirst = (tasks: TaskLine[]) => tasks.find(({ done }) => !done) ?? tasks[0]
 
 /**
- * A note is read again after each change. This asks about the tasks that it gave before and that were ticked or moved
- * since, and returns the rest of the reply. A tick stays for good, so it tells nothing of promises made elsewhere.
+ * A note is read again after each change. This asks about the promises whose tasks were ticked or got another date
+ * since, and returns what the reply tells besides.
  */
 export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionReply {
-  const tasks = Map.groupBy(run.noteTasks, ({ text }) => taskKey(text))
-  const keyOf = ({ evidence }: { evidence: readonly VerifiedQuote[] }) => taskKey(evidence[0]?.quote)
-  const isOver = (same: ReadonlyArray<{ done: boolean }> = []) =>
-    same.length > 0 && same.every(({ done }) => done)
-  const items = reply.items.filter(item => item.kind !== 'commitment' || !isOver(tasks.get(keyOf(item))))
+  const { noteId, noteTasks: tasks } = run
+  const known = new Set<TaskLine>()
+  for (const promise of promisesOf(run)) {
+    const isOpen = promise.status === 'active'
+    const same = tasks.filter(task => !known.has(task) && wordsOf(lineOf(task)) === wordsOf(promise.quote))
+    const unmoved = openFirst(same.filter(({ due }) => due === dueIn(promise.quote)))
+    const task = unmoved ?? (isOpen ? openFirst(same) : undefined)
+    if (task) known.add(task)
+    if (!task || !isOpen) continue
+    const evidence = [{ ...NO_TRANSCRIPT_LINE, noteId, quote: lineOf(task), verified: true }]
+    if (task.done) proposeCompletion(run, promise, sourceLine(run), evidence)
+    else if (task.due && task !== unmoved) moveDueDate(run, promise, task.due, evidence)
+  }
 
-  const open = new Set(promisesOf(run))
-  const known = new Set<object>()
-  // of a task for each week, those with their old dates are no moved ones
-  for (const isMoved of [false, true])
-    for (const item of items.filter(item => item.kind === 'commitment' && !known.has(item))) {
-      const [said, dueDate] = [keyOf(item), partialDay(item.due)]
-      const promise = [...open].find(({ key, due_date }) => key === said && (isMoved || due_date === dueDate))
-      if (!promise) continue
-      open.delete(promise)
-      known.add(item)
-      if (dueDate) moveDueDate(run, promise, dueDate, evidenceEntries(run, item.evidence))
-    }
-
-  for (const promise of open) {
-    const same = tasks.get(promise.key) ?? []
-    const ofDay = same.filter(({ due }) => due === promise.due_date)
-    if (isOver(ofDay.length > 0 ? ofDay : same)) proposeCompletion(run, promise, sourceLine(run), [])
+  const taskIn = (evidence: readonly VerifiedQuote[], isMeant: (task: TaskLine) => boolean) => {
+    const quoted = tasks.filter(({ text }) =>
+      evidence.some(({ quote }) => quoteFoundIn(wordsOf(quote), text)),
+    )
+    return quoted.find(isMeant) ?? quoted[0]
   }
   return {
     ...reply,
-    items: items.filter(item => !known.has(item)),
-    completions: reply.completions.filter(each => !tasks.get(keyOf(each))?.some(({ done }) => done)),
+    items: reply.items.flatMap(item => {
+      const task = taskIn(item.evidence, ({ due, done }) => !done && due === item.due)
+      if (item.kind !== 'commitment' || !task) return item
+      if (task.done || known.has(task)) return []
+      return { ...item, evidence: item.evidence.map(each => ({ ...each, quote: lineOf(task) })) }
+    }),
+    completions: reply.completions.filter(completion => {
+      const task = taskIn(completion.evidence, ({ done }) => done)
+      if (!task) return true
+      // what notes gave has boxes of its own
+      const isOther = ![...known].some(({ text }) => text === task.text)
+      return isOther && keptCommitment(run, completion)?.source_meeting_id
+    }),
   }
 }
 
+/** Those that this note gave; open ones first. */
 function promisesOf({ db, noteId }: ApplyRun) {
-  return db
-    .all<ItemRow & { quote: string }>(
-      `SELECT i.*, e.quote FROM items i JOIN evidence e ON e.target_type = 'item' AND e.target_id = i.id
-       WHERE e.note_id = ? AND i.kind = 'commitment' AND i.status = 'active'`,
-      noteId,
-    )
-    .map(({ quote, ...row }) => ({ ...row, key: taskKey(quote) }))
+  return db.all<ItemRow & { quote: string }>(
+    `SELECT i.*, e.quote FROM items i JOIN evidence e ON e.target_type = 'item' AND e.target_id = i.id
+     WHERE e.note_id = ? AND i.kind = 'commitment' ORDER BY i.status <> 'active', i.rid`,
+    noteId,
+  )
 }

@@ -163,7 +163,7 @@ export function withFormerLines({ meeting }: ApplyContext, evidence: readonly Ev
   return [...evidence, ...former]
 }
 
-const NO_TRANSCRIPT_LINE = {
+export const NO_TRANSCRIPT_LINE = {
   meetingId: null,
   utteranceId: null,
   startSec: null,
