@@ -92,8 +92,16 @@ function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
   )
 }
 
-const isSameQuote = (a: string, b: string) =>
-  quoteFoundIn(a, b) || (quoteFoundIn(b, a) && b.length > a.length / 2)
+/** Of a note's task. */
+export const dueIn = (quote: string) => /\bdue:(\S+)/.exec(quote)?.[1] ?? null
+export const withoutDue = (quote: string) => quote.replace(/\s*\bdue:\S+/, '')
+
+function isSameQuote(quote: string, other: string): boolean {
+  const [a, b] = [withoutDue(quote), withoutDue(other)]
+  // models may leave the date out
+  const isSameDay = !dueIn(quote) || !dueIn(other) || dueIn(quote) === dueIn(other)
+  return isSameDay && (quoteFoundIn(a, b) || (quoteFoundIn(b, a) && b.length > a.length / 2))
+}
 
 interface Quoting {
   evidence: readonly EvidenceRef[]

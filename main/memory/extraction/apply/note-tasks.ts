@@ -3,12 +3,12 @@ import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import type { ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
+import { dueIn, withoutDue } from './asked-before.ts'
 import { moveDueDate } from './commitment-matching.ts'
 import { keptCommitment, proposeCompletion } from './commitments.ts'
 import { type ApplyRun, NO_TRANSCRIPT_LINE, sourceLine } from './run.ts'
 
-const dueIn = (quote: string) => /\bdue:(\S+)/.exec(quote)?.[1] ?? null
-const wordsOf = (quote: string) => withoutBoxes(quote).replace(/\s*due:\S+/, '')
+const wordsOf = (quote: string) => withoutDue(withoutBoxes(quote))
 /** A task as it is quoted, whatever words of it the model quotes: its date tells later whether the user has moved it. */
 const lineOf = ({ text, due }: TaskLine) => text.slice(0, 200) + (due ? ` due:${due}` : '')
 const openFirst = (tasks: TaskLine[]) => tasks.find(({ done }) => !done) ?? tasks[0]
