@@ -2,7 +2,6 @@ import type { SecretSlot } from '../../common/settings.ts'
 import { messageOf } from '../../common/values.ts'
 import type { Dialogs } from '../../platform/dialogs.ts'
 import { type Handle, textOf } from '../basics/requests.ts'
-import type { RecordingService } from '../library/recording-service.ts'
 import { mainText, notifyLanguageChange } from '../texts/main-text.ts'
 import { isSlot, type SettingsStore } from './settings-store.ts'
 
@@ -10,7 +9,7 @@ export function registerSettingsHandlers(
   handle: Handle,
   settings: SettingsStore,
   dialogs: Dialogs,
-  recordings: Pick<RecordingService, 'takeFoundIn'>,
+  takeFoundIn: () => Promise<void>,
 ): void {
   handle('settings', {
     get: key => (isSlot(key) ? settings.getApiKey(key) : settings.read(textOf(key))),
@@ -26,9 +25,9 @@ export function registerSettingsHandlers(
       const folder = await dialogs.chooseFolder(mainText('dialog.chooseSaveLocation'))
       if (!folder) return folder
       await settings.set('defaultSavePath', folder)
-      await recordings
-        .takeFoundIn()
-        .catch(error => console.warn('[Index] could not look for meetings:', messageOf(error)))
+      await takeFoundIn().catch(error =>
+        console.warn('[Index] could not look for meetings:', messageOf(error)),
+      )
       return folder
     },
   })

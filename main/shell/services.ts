@@ -236,7 +236,8 @@ export async function createServices(
     { quit: jsonFilesWritten },
     usage,
     {
-      registerHandlers: handle => registerSettingsHandlers(handle, settings, dialogs, recordings),
+      registerHandlers: handle =>
+        registerSettingsHandlers(handle, settings, dialogs, () => recordings.takeFoundIn()),
       followAccount: ({ userId }) => settings.followAccount(userId),
     },
     createLogsSubsystem({ folders, dialogs }),
