@@ -156,13 +156,16 @@ export class CloudCopies {
     }
   }
 
-  /** Writes the transcript of a meeting that has lost it. */
+  /** Writes the transcript of a meeting that has lost it; what can't be written is fetched again after a restart. */
   async putTranscriptBack(meetingId: string, lines: readonly StoredLine[]): Promise<void> {
-    await this.#register.edit(meetingId, async folder => {
-      const metadata = await readMetadata(folder)
-      const isLost = metadata && !(await exists(join(folder, 'transcript.json')))
-      return { files: isLost ? transcriptFiles(folder, metadata, lines) : [], isLocalOnly: true }
-    })
+    if (await this.#register.savedFolder(meetingId, this.#register.userId)) return
+    await this.#register
+      .edit(meetingId, async folder => {
+        const metadata = await readMetadata(folder)
+        const isLost = metadata && !(await exists(join(folder, 'transcript.json')))
+        return { files: isLost ? transcriptFiles(folder, metadata, lines) : [], isLocalOnly: true }
+      })
+      .catch(error => console.warn('[Sync] could not put a transcript back:', meetingId, messageOf(error)))
   }
 
   /** Untouched and empty: any row with content may replace it. */

@@ -68,7 +68,9 @@ function partFor(query: string, text: string, budget: number): string {
     const shared = pieces.map(piece => new Set(stemTokens(piece).filter(stem => stems.has(stem))).size)
     const most = shared.reduce((a, b) => Math.max(a, b), 0)
     if (most === 0) continue
-    const found = shared.lastIndexOf(most)
+    // words that stand everywhere ask for the newest, which most logs have last
+    const isEverywhere = shared.filter(words => words === most).length > 5
+    const found = isEverywhere ? shared.lastIndexOf(most) : shared.indexOf(most)
     if (textFrom(0, found + 1).length <= beginning.length) return beginning
     const room = budget / 2
     // with a little before it, which may tell the day, or with as much as the end of the note leaves room for

@@ -95,6 +95,15 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
     sticky: true,
   })!
   addItemEvidence(db, row, change.evidence)
+  // the date that a note's task has now tells later whether the user moves it again
+  for (const { noteId, quote } of change.evidence)
+    if (noteId)
+      db.run(
+        `UPDATE evidence SET quote = ? WHERE target_type = 'item' AND target_id = ? AND note_id = ?`,
+        quote,
+        id,
+        noteId,
+      )
   result.appliedItemIds.push(id)
   result.touched.add(subjectId)
   auditDecision(decided, {
@@ -245,8 +254,6 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const row = equal
     ? updateItemRow(db, equal, {
         ...(isReworded && { statement: item.statement, objectText: item.objectText, dedupeKey }),
-        // meetings are read in any order, but a note has the user's last word
-        ...(item.dueDate && evidence[0]?.noteId && { dueDate: item.dueDate }),
         origin: 'user_stated',
         sticky: true,
       })!

@@ -17,8 +17,8 @@ export function addEvidence(
   keyBasis: string,
 ): boolean {
   const { meetingId, utteranceId, noteId } = evidence
-  const known = db.get<{ id: string }>(
-    `SELECT id FROM evidence WHERE target_type = ? AND target_id = ?
+  const known = db.get(
+    `SELECT 1 FROM evidence WHERE target_type = ? AND target_id = ?
      AND COALESCE(meeting_id, '') = ? AND COALESCE(utterance_id, '') = ? AND COALESCE(note_id, '') = ?`,
     targetType,
     targetId,
@@ -26,13 +26,6 @@ export function addEvidence(
     utteranceId ?? '',
     noteId ?? '',
   )
-  // a note's words are the user's, who may have changed them
-  if (known && noteId)
-    db.run(
-      'UPDATE evidence SET quote = ? WHERE id = ?',
-      (evidence.quote ?? '').slice(0, LONGEST_QUOTE),
-      known.id,
-    )
   if (known) return false
   return insertRow(db, 'evidence', {
     id: newId('ev'),

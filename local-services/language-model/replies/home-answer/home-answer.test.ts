@@ -39,7 +39,7 @@ Status: matches found
 [00:04] Ben Ito: The tent for the fair costs 900 euros.
 [00:08] Ada (the user): Okay, we decided to rent the tent in May.
 [00:10] Ada (the user): How long is the fence?
-[00:11] Ben Ito: Eighty metres.
+[00:11] Ben Ito: Eighty metres. Is that enough?
 [00:12] Ben Ito: I'll call the printer.
 </data>
 

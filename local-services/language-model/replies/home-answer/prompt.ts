@@ -216,7 +216,9 @@ function inOneGo(said: string[]): Pick<Statement, 'text' | 'sentences'>[] {
   const isShort = text.length <= MOST_QUOTED && !isQuestion(text)
   const quotes = isShort
     ? [{ text, sentences }]
-    : sentences.filter(isWhole).map(each => ({ text: each, sentences: [each] }))
+    : sentences
+        .filter(each => text.length <= MOST_QUOTED || isWhole(each))
+        .map(each => ({ text: each, sentences: [each] }))
   return quotes.filter(quote => isTelling(quote.text))
 }
 

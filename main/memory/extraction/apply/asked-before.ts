@@ -69,8 +69,11 @@ function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
   const isSameText = change.evidence.every(({ quote }) =>
     answered.evidence.some(other => isSameQuote(quote, other.quote)),
   )
-  // "tomorrow" is another day each time the note is read
-  const isSameDay = isSameText || change.item?.dueDate === answered.item?.dueDate
+  // without a date of the task's own, "tomorrow" is another day each time the note is read
+  const isSameDay =
+    isSameText ||
+    change.item?.dueDate === answered.item?.dueDate ||
+    !change.evidence.some(({ quote }) => dueIn(quote))
   const isSame =
     isSameDay &&
     change.action === answered.action &&

@@ -1,4 +1,4 @@
-import type { TaskLine } from '../../../../common/notes/note-tasks.ts'
+import { parseTaskLines, type TaskLine } from '../../../../common/notes/note-tasks.ts'
 import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
@@ -33,9 +33,10 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
   }
 
   const taskIn = (evidence: readonly VerifiedQuote[], isMeant: (task: TaskLine) => boolean) => {
-    const quoted = tasks.filter(({ text }) =>
-      evidence.some(({ quote }) => quoteFoundIn(wordsOf(quote), text)),
-    )
+    // a few words of it may stand elsewhere, too
+    const isQuoted = (words: string, text: string) =>
+      words.length > text.slice(0, 200).length / 2 && quoteFoundIn(words, text)
+    const quoted = tasks.filter(({ text }) => evidence.some(({ quote }) => isQuoted(wordsOf(quote), text)))
     return quoted.find(isMeant) ?? quoted[0]
   }
   return {
@@ -48,12 +49,26 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     }),
     completions: reply.completions.filter(completion => {
       const task = taskIn(completion.evidence, ({ done }) => done)
-      if (!task) return true
-      // what notes gave has boxes of its own
+      // "[ ] Send the offer – done!"
+      if (!task?.done) return true
       const isOther = ![...known].some(({ text }) => text === task.text)
-      return isOther && keptCommitment(run, completion)?.source_meeting_id
+      const kept = isOther && keptCommitment(run, completion)
+      return kept && !hasBox(run, kept)
     }),
   }
+}
+
+/** Whether a task of a note gave the promise, which another one's tick doesn't settle. */
+function hasBox({ db }: ApplyRun, { id }: ItemRow): boolean {
+  return db
+    .all<{ quote: string; markdown: string }>(
+      `SELECT e.quote, COALESCE(n.markdown, n.text) AS markdown FROM evidence e JOIN notes n ON n.id = e.note_id
+       WHERE e.target_type = 'item' AND e.target_id = ?`,
+      id,
+    )
+    .some(({ quote, markdown }) =>
+      parseTaskLines(markdown).some(task => wordsOf(lineOf(task)) === wordsOf(quote)),
+    )
 }
 
 /** Those that this note gave; open ones first. */
