@@ -54,7 +54,7 @@ export function retrieveNotesForAnswer(
 
 /**
  * Of a long note its beginning. Where most of the question's words stand together further on, half of the room is for
- * that part: some logs have the newest first, others last.
+ * the last such place, and half for the first: some logs have the newest first, others last.
  */
 function partFor(query: string, text: string, budget: number): string {
   const beginning = trimToTokens(text, budget)
@@ -62,22 +62,25 @@ function partFor(query: string, text: string, budget: number): string {
   // a dictated note is one line
   const pieces = text.split(/(?<=\n|[.!?]\s|[。！？])/)
   const textFrom = (from: number, to?: number) => pieces.slice(from, to).join('')
+  const partAround = (found: number) => {
+    const room = budget / 2
+    // with a little before it, which may tell the day, or with as much as the end of the note leaves room for
+    let from = found
+    const fits = (to: number | undefined, most: number) => estimateTokens(textFrom(from - 1, to)) <= most
+    while (from > 0 && (fits(found, room / 4) || fits(undefined, room))) from--
+    return trimToTokens(textFrom(from).trimStart(), room)
+  }
   // the words of earlier questions count only when the present one has none of the note's
   for (const asked of [query.split('\n').at(-1)!, query]) {
     const stems = new Set(stemTokens(contentTerms(asked).join(' ')))
     const shared = pieces.map(piece => new Set(stemTokens(piece).filter(stem => stems.has(stem))).size)
     const most = shared.reduce((a, b) => Math.max(a, b), 0)
     if (most === 0) continue
-    // words that stand everywhere ask for the newest, which most logs have last
-    const isEverywhere = shared.filter(words => words === most).length > 5
-    const found = isEverywhere ? shared.lastIndexOf(most) : shared.indexOf(most)
-    if (textFrom(0, found + 1).length <= beginning.length) return beginning
-    const room = budget / 2
-    // with a little before it, which may tell the day, or with as much as the end of the note leaves room for
-    let from = found
-    const fits = (to: number | undefined, most: number) => estimateTokens(textFrom(from - 1, to)) <= most
-    while (from > 0 && (fits(found, room / 4) || fits(undefined, room))) from--
-    return `${trimToTokens(text, room)}\n…\n${trimToTokens(textFrom(from).trimStart(), room)}`
+    const [first, last] = [shared.indexOf(most), shared.lastIndexOf(most)]
+    if (textFrom(0, last + 1).length <= beginning.length) return beginning
+    const part = partAround(last)
+    const isTold = first === last || part.includes(pieces[first]!.trim())
+    return `${isTold ? trimToTokens(text, budget / 2) : partAround(first)}\n…\n${part}`
   }
   return beginning
 }

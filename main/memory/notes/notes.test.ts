@@ -159,6 +159,26 @@ test('a task that is ticked or gets another date is asked about, and pages show 
   expect(JSON.stringify(shown)).not.toMatch(/\[[ x]\]/)
 })
 
+test('a task that gave two promises settles both, and one that was reworded has the date that is accepted', async () => {
+  const { ctx, db, replies, pending, decide, runJobs } = await scripted()
+  let id: string | undefined
+  const write = async (task: string, due: string, ...said: string[]) => {
+    const items = said.map(quote => promise('self', `Ada: ${quote}`, { due, evidence: [{ u: 1, quote }] })[1])
+    replies.set('note_extraction', JSON.stringify({ items }))
+    id = noteSave(ctx, { id, markdown: task }).id
+    await runJobs(200_000)
+    return pending().map(({ action }) => action)
+  }
+  const both = ['book the tent', 'order the flags']
+  await write('- [ ] I book the tent and order the flags due:2026-03-20', '2026-03-20', ...both)
+  for (const _ of both) await decide('create_item')
+  await write('- [ ] Today I book the tent and order the flags due:2026-03-27', '2026-03-27', ...both)
+  for (const _ of both) await decide('create_item')
+  expect(db.column('SELECT due_date FROM items')).toEqual(['2026-03-27', '2026-03-27'])
+  const ticked = '- [x] Today I book the tent and order the flags due:2026-03-27'
+  expect(await write(ticked, '')).toEqual(['complete_item', 'complete_item'])
+})
+
 test('a task for each week is done and new each time, and a line that stands as it was asks for no other date', async () => {
   const { ctx, db, replies, pending, decide, runJobs } = await scripted()
   const read = async (

@@ -95,15 +95,7 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
     sticky: true,
   })!
   addItemEvidence(db, row, change.evidence)
-  // the date that a note's task has now tells later whether the user moves it again
-  for (const { noteId, quote } of change.evidence)
-    if (noteId)
-      db.run(
-        `UPDATE evidence SET quote = ? WHERE target_type = 'item' AND target_id = ? AND note_id = ?`,
-        quote,
-        id,
-        noteId,
-      )
+  quoteAsItIsNow(decided, row)
   result.appliedItemIds.push(id)
   result.touched.add(subjectId)
   auditDecision(decided, {
@@ -113,6 +105,14 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
     after: { dueDate },
     undo: { kind: 'restore_item', payload: { row: before } },
   })
+}
+
+/** The words and the date that a note's task has now tell later whether the user changes it again. */
+function quoteAsItIsNow({ db, change }: Decided, { id, kind }: ItemRow): void {
+  const [told] = change.evidence
+  if (kind !== 'commitment' || !told?.noteId) return
+  const sql = `UPDATE evidence SET quote = ? WHERE target_type = 'item' AND target_id = ? AND note_id = ?`
+  db.run(sql, told.quote, id, told.noteId)
 }
 
 function supersede(decided: Decided, old: ItemRow, by: ItemRow): void {
@@ -251,8 +251,14 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)
   const equal = stored?.id ?? standingItem(db, dedupeKey, supersedes)
   const isReworded = stored && decision.action === 'edit'
+  // a task of a note was reworded and moved since
+  const isMoved =
+    item.dueDate &&
+    evidence[0]?.noteId &&
+    decided.proposal.created_at > (getItemRow(db, equal ?? '')?.created_at ?? '')
   const row = equal
     ? updateItemRow(db, equal, {
+        ...(isMoved && { dueDate: item.dueDate }),
         ...(isReworded && { statement: item.statement, objectText: item.objectText, dedupeKey }),
         origin: 'user_stated',
         sticky: true,
@@ -270,6 +276,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
         confidence: Math.max(0.9, item.confidence ?? 0),
       })
   addItemEvidence(db, row, evidence)
+  if (isMoved) quoteAsItIsNow(decided, row)
   // it was only a name until now
   if (!item.subjectId && subjectId.startsWith('project:')) result.projects.set(subjectId, evidence)
   result.appliedItemIds.push(row.id)

@@ -20,23 +20,29 @@ const openFirst = (tasks: TaskLine[]) => tasks.find(({ done }) => !done) ?? task
 export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionReply {
   const { noteId, noteTasks: tasks } = run
   const known = new Set<TaskLine>()
+  // "Book the tent and order the flags" gives two promises
+  const byQuote = new Map<string, TaskLine>()
   for (const promise of promisesOf(run)) {
     const isOpen = promise.status === 'active'
     const same = tasks.filter(task => !known.has(task) && wordsOf(lineOf(task)) === wordsOf(promise.quote))
     const unmoved = openFirst(same.filter(({ due }) => due === dueIn(promise.quote)))
-    const task = unmoved ?? (isOpen ? openFirst(same) : undefined)
-    if (task) known.add(task)
-    if (!task || !isOpen) continue
+    const task = byQuote.get(promise.quote) ?? unmoved ?? (isOpen ? openFirst(same) : undefined)
+    if (!task) continue
+    known.add(task)
+    byQuote.set(promise.quote, task)
+    if (!isOpen) continue
     const evidence = [{ ...NO_TRANSCRIPT_LINE, noteId, quote: lineOf(task), verified: true }]
     if (task.done) proposeCompletion(run, promise, sourceLine(run), evidence)
-    else if (task.due && task !== unmoved) moveDueDate(run, promise, task.due, evidence)
+    else if (task.due && task.due !== dueIn(promise.quote)) moveDueDate(run, promise, task.due, evidence)
   }
 
   const taskIn = (evidence: readonly VerifiedQuote[], isMeant: (task: TaskLine) => boolean) => {
-    // a few words of it may stand elsewhere, too
-    const isQuoted = (words: string, text: string) =>
-      words.length > text.slice(0, 200).length / 2 && quoteFoundIn(words, text)
-    const quoted = tasks.filter(({ text }) => evidence.some(({ quote }) => isQuoted(wordsOf(quote), text)))
+    const quoted = evidence.flatMap(({ quote }) => {
+      const words = wordsOf(quote)
+      const holding = tasks.filter(({ text }) => quoteFoundIn(words, text))
+      // a few words may stand in several
+      return holding.length === 1 ? holding : holding.filter(({ text }) => words.length > text.length / 2)
+    })
     return quoted.find(isMeant) ?? quoted[0]
   }
   return {
@@ -53,21 +59,23 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
       if (!task?.done) return true
       const isOther = ![...known].some(({ text }) => text === task.text)
       const kept = isOther && keptCommitment(run, completion)
-      return kept && !hasBox(run, kept)
+      return kept && !hasOtherBox(run, kept, task)
     }),
   }
 }
 
-/** Whether a task of a note gave the promise, which another one's tick doesn't settle. */
-function hasBox({ db }: ApplyRun, { id }: ItemRow): boolean {
+/** Whether a task in other words gave the promise, which the tick of this one doesn't settle. */
+function hasOtherBox({ db }: ApplyRun, { id }: ItemRow, ticked: TaskLine): boolean {
   return db
     .all<{ quote: string; markdown: string }>(
       `SELECT e.quote, COALESCE(n.markdown, n.text) AS markdown FROM evidence e JOIN notes n ON n.id = e.note_id
-       WHERE e.target_type = 'item' AND e.target_id = ?`,
+       WHERE e.target_type = 'item' AND e.target_id = ? AND n.deleted_at IS NULL`,
       id,
     )
-    .some(({ quote, markdown }) =>
-      parseTaskLines(markdown).some(task => wordsOf(lineOf(task)) === wordsOf(quote)),
+    .some(
+      ({ quote, markdown }) =>
+        wordsOf(quote) !== wordsOf(lineOf(ticked)) &&
+        parseTaskLines(markdown).some(task => wordsOf(lineOf(task)) === wordsOf(quote)),
     )
 }
 
