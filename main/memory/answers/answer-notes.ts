@@ -53,8 +53,8 @@ export function retrieveNotesForAnswer(
 }
 
 /**
- * Of a long note its beginning. Where most of the question's words stand together further on, half of the room is for
- * the last such place, and half for the first: some logs have the newest first, others last.
+ * Of a long note its beginning, and where most of the question's words stand together further on, the first and the
+ * last such place: some logs have the newest first, others last.
  */
 function partFor(query: string, text: string, budget: number): string {
   const beginning = trimToTokens(text, budget)
@@ -62,8 +62,7 @@ function partFor(query: string, text: string, budget: number): string {
   // a dictated note is one line
   const pieces = text.split(/(?<=\n|[.!?]\s|[。！？])/)
   const textFrom = (from: number, to?: number) => pieces.slice(from, to).join('')
-  const partAround = (found: number) => {
-    const room = budget / 2
+  const partAround = (found: number, room: number) => {
     // with a little before it, which may tell the day, or with as much as the end of the note leaves room for
     let from = found
     const fits = (to: number | undefined, most: number) => estimateTokens(textFrom(from - 1, to)) <= most
@@ -78,9 +77,10 @@ function partFor(query: string, text: string, budget: number): string {
     if (most === 0) continue
     const [first, last] = [shared.indexOf(most), shared.lastIndexOf(most)]
     if (textFrom(0, last + 1).length <= beginning.length) return beginning
-    const part = partAround(last)
-    const isTold = first === last || part.includes(pieces[first]!.trim())
-    return `${isTold ? trimToTokens(text, budget / 2) : partAround(first)}\n…\n${part}`
+    const halves = trimToTokens(text, budget / 2) + partAround(last, budget / 2)
+    const places = halves.includes(pieces[first]!.trim()) ? [last] : [first, last]
+    const room = budget / (places.length + 1)
+    return [trimToTokens(text, room), ...places.map(found => partAround(found, room))].join('\n…\n')
   }
   return beginning
 }

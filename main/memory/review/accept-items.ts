@@ -107,6 +107,13 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
   })
 }
 
+/** Whether the user has reworded what a note said of it. Where that still stands, the note tells of another promise. */
+function isReplacedInNote(db: MemoryDb, itemId: string, noteId: string | null | undefined): boolean {
+  const sql = `SELECT 1 FROM evidence e JOIN notes n ON n.id = e.note_id
+    WHERE e.target_type = 'item' AND e.target_id = ? AND e.note_id = ? AND instr(n.text, e.quote) = 0`
+  return db.get(sql, itemId, noteId) !== undefined
+}
+
 /** The words and the date that a note's task has now tell later whether the user changes it again. */
 function quoteAsItIsNow({ db, change }: Decided, { id, kind }: ItemRow): void {
   const [told] = change.evidence
@@ -251,11 +258,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)
   const equal = stored?.id ?? standingItem(db, dedupeKey, supersedes)
   const isReworded = stored && decision.action === 'edit'
-  // a task of a note was reworded and moved since
-  const isMoved =
-    item.dueDate &&
-    evidence[0]?.noteId &&
-    decided.proposal.created_at > (getItemRow(db, equal ?? '')?.created_at ?? '')
+  const isMoved = item.dueDate && equal && isReplacedInNote(db, equal, evidence[0]?.noteId)
   const row = equal
     ? updateItemRow(db, equal, {
         ...(isMoved && { dueDate: item.dueDate }),
