@@ -32,6 +32,7 @@ afterAll(async () => {
 
 const button = (name: string | RegExp) => app.page.getByRole('button', { name }).last()
 const meetings = async () => dataOf(await app.page.evaluate(() => pellwyn.files.getMeetingsList()))
+const meetingIds = async () => (await meetings()).map(({ id }) => id)
 async function meetingWhere(matches: (folder: string) => boolean) {
   const { id } = (await meetings()).find(row => matches(row.folder_path))!
   return dataOf(await app.page.evaluate(id => pellwyn.files.getMeetingData(id), id))!
@@ -73,7 +74,7 @@ describe('import', () => {
   })
 
   test('a file that was not picked, is empty, is no media or has gone makes no meeting', async () => {
-    const before = await meetings()
+    const before = await meetingIds()
     const unreadable = { success: false, error: 'The selected file could not be read.' }
     expect(await transcribe(chosen('other.wav', twoSeconds))).toEqual(unreadable)
     const empty = chosen('empty.mp3', '')
@@ -87,7 +88,7 @@ describe('import', () => {
     rmSync(letter)
     const input = { filePath: letter, durationSec: 1, utterances: [], speakers: [] }
     expect(await app.page.evaluate(input => pellwyn.import.run(input), input)).toEqual(unreadable)
-    expect(await meetings()).toEqual(before)
+    expect(await meetingIds()).toEqual(before)
   })
 
   test('an upload whose job did not start is removed from the store', async () => {

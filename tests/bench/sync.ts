@@ -62,6 +62,7 @@ function pullWithoutChanges() {
       const folder = join(a.userData, 'meetings', `Tavrine_Meeting_${i}`)
       mkdirSync(folder, { recursive: true })
       writeFileSync(join(folder, 'metadata.json'), JSON.stringify(metadata))
+      writeFileSync(join(folder, 'transcript.json'), '[]')
       return indexEntry(metadata, folder)
     })
     writeFileSync(join(a.userData, 'meetings-index-user-ann.json'), JSON.stringify(entries, null, 2))
