@@ -221,6 +221,72 @@ test('a task for each week is done and new each time, and a line that stands as 
   ])
 })
 
+/** A memory whose model finds a promise in each open task. */
+async function withTasks() {
+  const memory = await scripted()
+  const { ctx, db, replies, pending, runJobs } = memory
+  return {
+    ...memory,
+    async write(id: string | undefined, ...tasks: string[]) {
+      const items = tasks.flatMap(task => {
+        const [, words = '', due = null] = /^\[ \] (.*?)(?: due:(.*))?$/.exec(task) ?? []
+        const more = { predicate: 'deliverable', due, evidence: [{ u: 1, quote: words }] }
+        return words ? [promise('self', `Ada: ${words}`, more)[1]] : []
+      })
+      replies.set('note_extraction', JSON.stringify({ items }))
+      const note = noteSave(ctx, { id, markdown: tasks.map(task => `- ${task}`).join('\n') })
+      await runJobs(200_000)
+      return { id: note.id, asked: pending().map(({ action }) => action) }
+    },
+    open: () => db.column(`SELECT due_date FROM items WHERE status = 'active' ORDER BY due_date`),
+  }
+}
+
+test('a task that was done counts again, but not a promise whose line was only left open', async () => {
+  const { db, write, decide, hold } = await withTasks()
+  let id: string | undefined
+  for (const lines of [[], [], ['[x] Water the plants']]) {
+    const open = await write(id, ...lines, '[ ] Water the plants')
+    expect(open.asked).toEqual(['create_item'])
+    id = open.id
+    await decide('create_item')
+    expect((await write(id, '[x] Water the plants')).asked).toEqual(['complete_item'])
+    await decide('complete_item')
+  }
+  const offer = promise('self', 'Ada: Send the offer', { predicate: 'deliverable' })
+  await hold('m', 1, ['Me', "I'll send the offer", ...offer])
+  const listed = await write(undefined, '[ ] Send the offer')
+  db.run(`UPDATE items SET status = 'completed'`)
+  expect((await write(listed.id, '[ ] Send the offer', 'More')).asked).toEqual([])
+})
+
+test('a task for another week is a promise of its own while the first stands, and else has moved it', async () => {
+  const { write, decide, open } = await withTasks()
+  const week = (day: number) => `[ ] Send the hours due:2026-04-${day}`
+  const { id } = await write(undefined, week(10))
+  await decide('create_item')
+  await write(id, week(10), week(17))
+  await decide('create_item')
+  expect(open()).toEqual(['2026-04-10', '2026-04-17'])
+  await write(id, week(10))
+  await write(undefined, week(24))
+  await decide('create_item')
+  expect(open()).toEqual(['2026-04-10', '2026-04-24'])
+})
+
+test('a date that a meeting moved stays when another line of the note is edited', async () => {
+  const { write, hold, open } = await withTasks()
+  const moved = { statement: 'Ada: Send the hours', owner: 'self' }
+  const hours = promise('self', moved.statement, { predicate: 'deliverable', due: '2026-04-03' })
+  await hold('first', 1, ['Me', "I'll send the hours", ...hours])
+  const { id } = await write(undefined, '[ ] Send the hours due:2026-04-03')
+  await write(id, '[ ] Send the hours due:2026-04-10')
+  expect(open()).toEqual(['2026-04-10'])
+  await hold('later', '2026-03-10', ['Me', 'On the 15th', 'reminders', { ...moved, due: '2026-04-15' }])
+  await write(id, '[ ] Send the hours due:2026-04-10', 'More')
+  expect(open()).toEqual(['2026-04-15'])
+})
+
 test.each([
   ['How much is the lamp?', '4 May\nThe harbour lamp costs 90 euros.'],
   ['How much is the crane?\nAnd the lamp?', '4 May\nThe harbour lamp costs 90 euros.'],

@@ -6,7 +6,9 @@ import {
   ROLE_PREDICATES,
 } from '../../../common/memory/predicates.ts'
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { isOver } from '../../../common/memory/validity.ts'
+import { parseTaskLines, quoteOf } from '../../../common/notes/note-tasks.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -17,7 +19,9 @@ import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow, VALUE_TIME } from '../rows/items.ts'
 import { leaveEndedJobs } from '../rows/jobs.ts'
+import { quotedId } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
+import { waitingChanges } from '../rows/waiting-changes.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 import { rowValue } from './ended-value.ts'
@@ -95,7 +99,7 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
     sticky: true,
   })!
   addItemEvidence(db, row, change.evidence)
-  quoteAsItIsNow(decided, row)
+  quoteAsItIsNow(db, row, change.evidence)
   result.appliedItemIds.push(id)
   result.touched.add(subjectId)
   auditDecision(decided, {
@@ -107,16 +111,21 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
   })
 }
 
-/** Whether the user has reworded what a note said of it. Where that still stands, the note tells of another promise. */
-function isReplacedInNote(db: MemoryDb, itemId: string, noteId: string | null | undefined): boolean {
-  const sql = `SELECT 1 FROM evidence e JOIN notes n ON n.id = e.note_id
-    WHERE e.target_type = 'item' AND e.target_id = ? AND e.note_id = ? AND instr(n.text, e.quote) = 0`
-  return db.get(sql, itemId, noteId) !== undefined
+/** Whether a note still says what gave the promise, besides the words that are accepted now. */
+function standsInNote(db: MemoryDb, { id }: ItemRow, accepted: string): boolean {
+  const sql = `SELECT e.quote, n.text, COALESCE(n.markdown, n.text) AS markdown
+    FROM evidence e JOIN notes n ON n.id = e.note_id
+    WHERE e.target_type = 'item' AND e.target_id = ? AND n.deleted_at IS NULL`
+  return db
+    .all<{ quote: string; text: string; markdown: string }>(sql, id)
+    .some(
+      ({ quote, text, markdown }) =>
+        text.replace(accepted, '').includes(quote) || parseTaskLines(markdown).map(quoteOf).includes(quote),
+    )
 }
 
 /** The words and the date that a note's task has now tell later whether the user changes it again. */
-function quoteAsItIsNow({ db, change }: Decided, { id, kind }: ItemRow): void {
-  const [told] = change.evidence
+export function quoteAsItIsNow(db: MemoryDb, { id, kind }: ItemRow, [told]: readonly EvidenceRef[]): void {
   if (kind !== 'commitment' || !told?.noteId) return
   const sql = `UPDATE evidence SET quote = ? WHERE target_type = 'item' AND target_id = ? AND note_id = ?`
   db.run(sql, told.quote, id, told.noteId)
@@ -232,13 +241,21 @@ const keyOf = ({ predicate, objectText, statement }: ProposedItem, subjectId: st
   itemDedupeKey(subjectId, predicate, objectText ?? statement)
 
 /** `besides`: what it would end. Then one that only stands beside the user's own value doesn't count. */
-function standingItem(db: MemoryDb, dedupeKey: string, besides?: string): string | undefined {
-  return db.scalar<string>(
-    `SELECT id FROM items WHERE dedupe_key = ?1 AND status = 'active'
+function standingItems(db: MemoryDb, dedupeKey: string, besides?: string): ItemRow[] {
+  return db.all<ItemRow>(
+    `SELECT * FROM items WHERE dedupe_key = ?1 AND status = 'active'
      AND (?2 IS NULL OR (id <> ?2 AND conflict_group IS NULL))`,
     dedupeKey,
     besides,
   )
+}
+
+/** A task in the same words with another date was moved, perhaps into another note, or is a promise of its own. */
+function movedTask(db: MemoryDb, equal: ItemRow[], dueDate: string, quote: string): ItemRow | undefined {
+  // another question about a promise was asked because its own line is there
+  const isGone = (row: ItemRow) =>
+    waitingChanges(db, quotedId(row.id)).length === 0 && !standsInNote(db, row, quote)
+  return equal.find(row => row.due_date === dueDate) ?? equal.find(isGone)
 }
 
 /** An equal item that is there already is confirmed instead. Nothing is written without a subject. */
@@ -256,12 +273,14 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   if (!subjectId) return
   const predicate = item.predicate || item.kind
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)
-  const equal = stored?.id ?? standingItem(db, dedupeKey, supersedes)
+  const [told] = evidence
+  const newDate = !stored && told?.noteId && item.dueDate
+  const standing = standingItems(db, dedupeKey, supersedes)
+  const equal = stored ?? (newDate ? movedTask(db, standing, newDate, told.quote) : standing[0])
   const isReworded = stored && decision.action === 'edit'
-  const isMoved = item.dueDate && equal && isReplacedInNote(db, equal, evidence[0]?.noteId)
   const row = equal
-    ? updateItemRow(db, equal, {
-        ...(isMoved && { dueDate: item.dueDate }),
+    ? updateItemRow(db, equal.id, {
+        ...(newDate && { dueDate: newDate }),
         ...(isReworded && { statement: item.statement, objectText: item.objectText, dedupeKey }),
         origin: 'user_stated',
         sticky: true,
@@ -279,7 +298,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
         confidence: Math.max(0.9, item.confidence ?? 0),
       })
   addItemEvidence(db, row, evidence)
-  if (isMoved) quoteAsItIsNow(decided, row)
+  if (newDate) quoteAsItIsNow(db, row, evidence)
   // it was only a name until now
   if (!item.subjectId && subjectId.startsWith('project:')) result.projects.set(subjectId, evidence)
   result.appliedItemIds.push(row.id)

@@ -12,11 +12,12 @@ import type { ApplyRun } from './run.ts'
 export function notAskedYet({ db, meeting, noteId }: ApplyRun, changes: ProposalChange[]): ProposalChange[] {
   if (changes.length === 0) return changes
   if (!meeting) {
-    const answered = db
-      .all<ProposalRow>(`SELECT * FROM proposals WHERE source = 'note' AND source_ref = ?`, noteId)
-      // what still waits in one that was half answered isn't asked twice
-      .flatMap(row => changesOf(row).filter(change => row.status === 'partial' || !isUndecided(change)))
-    return changes.filter(change => !answered.some(other => isAnswered(change, other)))
+    const answers = answersFor(db, noteId)
+    const isOver = (answer: ProposalChange, i: number) =>
+      answers.slice(i).some(later => isDoneSince(answer, later))
+    return changes.filter(
+      change => !answers.some((other, i) => isAnswered(change, other) && !isOver(other, i)),
+    )
   }
   const asked = db
     .all<ProposalRow>(
@@ -33,6 +34,29 @@ export function notAskedYet({ db, meeting, noteId }: ApplyRun, changes: Proposal
   return changes.filter(
     change => !asked.some(other => isSameQuestion(change, other)) && !isUnwantedNewcomer(db, change),
   )
+}
+
+/** What the user has decided about a note, oldest first. */
+export function answersFor(db: MemoryDb, noteId: string | null): ProposalChange[] {
+  return (
+    db
+      .all<ProposalRow>(
+        `SELECT * FROM proposals WHERE source = 'note' AND source_ref = ? ORDER BY created_at`,
+        noteId,
+      )
+      // what still waits in one that was half answered isn't asked twice
+      .flatMap(row => changesOf(row).filter(change => row.status === 'partial' || !isUndecided(change)))
+  )
+}
+
+export const isMarkedDone = ({ action, decision }: ProposalChange) =>
+  action === 'complete_item' && decision === 'accepted'
+
+/** Whether the task that was accepted then is done by now: if it stands there open again, it is a new one. */
+function isDoneSince({ action, decision, evidence }: ProposalChange, later: ProposalChange): boolean {
+  if (action !== 'create_item' || decision === 'rejected' || !isMarkedDone(later)) return false
+  const [accepted, ticked] = [evidence, later.evidence].map(([said]) => withoutDue(said?.quote ?? ''))
+  return isSameQuote(ticked!, accepted!)
 }
 
 /** Every meeting that names somebody new asks about them, whom the user may have rejected after another. */

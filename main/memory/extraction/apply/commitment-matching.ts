@@ -4,6 +4,7 @@ import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { dayOf } from '../../db/times.ts'
+import { quoteAsItIsNow } from '../../review/accept-items.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence, moveEvidence } from '../../rows/add-evidence.ts'
 import { wasHeardAfter } from '../../rows/evidence.ts'
@@ -171,9 +172,10 @@ export function moveDueDate(
   const heardLater = wasHeardAfter(db, id, observedAt)
   // the first reading of an older meeting may still tell of a later day
   const isOutdated = before && heardLater && (run.meeting?.readBefore || dueDate < before)
-  if (commitment.status !== 'active' || before === dueDate || isOutdated) return
-  if (!commitment.sticky) {
-    updateItemRow(db, id, { dueDate })
+  if (commitment.status !== 'active' || isOutdated) return
+  if (!commitment.sticky || before === dueDate) {
+    if (before !== dueDate) updateItemRow(db, id, { dueDate })
+    quoteAsItIsNow(db, commitment, evidence)
     return
   }
   const summary = ProposalTexts.newDueDate(statement, before, dueDate, lang)

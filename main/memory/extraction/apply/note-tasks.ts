@@ -1,16 +1,14 @@
-import { parseTaskLines, type TaskLine } from '../../../../common/notes/note-tasks.ts'
+import { parseTaskLines, quoteOf, type TaskLine } from '../../../../common/notes/note-tasks.ts'
 import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import type { ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
-import { dueIn, withoutDue } from './asked-before.ts'
+import { answersFor, dueIn, isMarkedDone, withoutDue } from './asked-before.ts'
 import { moveDueDate } from './commitment-matching.ts'
 import { keptCommitment, proposeCompletion } from './commitments.ts'
 import { type ApplyRun, NO_TRANSCRIPT_LINE, sourceLine } from './run.ts'
 
 const wordsOf = (quote: string) => withoutDue(withoutBoxes(quote))
-/** A task as it is quoted, whatever words of it the model quotes: its date tells later whether the user has moved it. */
-const lineOf = ({ text, due }: TaskLine) => text.slice(0, 200) + (due ? ` due:${due}` : '')
 const openFirst = (tasks: TaskLine[]) => tasks.find(({ done }) => !done) ?? tasks[0]
 
 /**
@@ -22,16 +20,23 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
   const known = new Set<TaskLine>()
   // "Book the tent and order the flags" gives two promises
   const byQuote = new Map<string, TaskLine>()
+  const ticked = answersFor(run.db, noteId).flatMap(answer =>
+    isMarkedDone(answer) ? (answer.targetItemId ?? []) : [],
+  )
   for (const promise of promisesOf(run)) {
     const isOpen = promise.status === 'active'
-    const same = tasks.filter(task => !known.has(task) && wordsOf(lineOf(task)) === wordsOf(promise.quote))
+    // a task that was done stands there open again: it is a new one
+    const mayBe = (task: TaskLine) => isOpen || task.done || !ticked.includes(promise.id)
+    const same = tasks.filter(
+      task => !known.has(task) && mayBe(task) && wordsOf(quoteOf(task)) === wordsOf(promise.quote),
+    )
     const unmoved = openFirst(same.filter(({ due }) => due === dueIn(promise.quote)))
     const task = byQuote.get(promise.quote) ?? unmoved ?? (isOpen ? openFirst(same) : undefined)
     if (!task) continue
     known.add(task)
     byQuote.set(promise.quote, task)
     if (!isOpen) continue
-    const evidence = [{ ...NO_TRANSCRIPT_LINE, noteId, quote: lineOf(task), verified: true }]
+    const evidence = [{ ...NO_TRANSCRIPT_LINE, noteId, quote: quoteOf(task), verified: true }]
     if (task.done) proposeCompletion(run, promise, sourceLine(run), evidence)
     else if (task.due && task.due !== dueIn(promise.quote)) moveDueDate(run, promise, task.due, evidence)
   }
@@ -51,7 +56,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
       const task = taskIn(item.evidence, ({ due, done }) => !done && due === item.due)
       if (item.kind !== 'commitment' || !task) return item
       if (task.done || known.has(task)) return []
-      return { ...item, evidence: item.evidence.map(each => ({ ...each, quote: lineOf(task) })) }
+      return { ...item, evidence: item.evidence.map(each => ({ ...each, quote: quoteOf(task) })) }
     }),
     completions: reply.completions.filter(completion => {
       const task = taskIn(completion.evidence, ({ done }) => done)
@@ -74,8 +79,8 @@ function hasOtherBox({ db }: ApplyRun, { id }: ItemRow, ticked: TaskLine): boole
     )
     .some(
       ({ quote, markdown }) =>
-        wordsOf(quote) !== wordsOf(lineOf(ticked)) &&
-        parseTaskLines(markdown).some(task => wordsOf(lineOf(task)) === wordsOf(quote)),
+        wordsOf(quote) !== wordsOf(quoteOf(ticked)) &&
+        parseTaskLines(markdown).some(task => wordsOf(quoteOf(task)) === wordsOf(quote)),
     )
 }
 
