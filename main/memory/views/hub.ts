@@ -40,8 +40,10 @@ export function hubBlocks(ctx: ReadContext): Omit<MemoryHub, 'recentResearch' | 
 function hubCommitments(ctx: ReadContext): MemoryHub['commitments'] {
   const open = openCommitments(ctx).filter(item => item.commitmentState !== 'likely_done')
   const nearest = nearestFirst(open, today())
-  // the page has room for the first three
-  const top = [...sortCommitments(nearest.slice(0, 3)), ...sortCommitments(nearest.slice(3, 5))]
+  const late = nearest.filter(item => item.commitmentState === 'overdue').slice(0, 1)
+  // the page has room for the first three, one of which stays for what is late
+  const first = [...new Set([...nearest.slice(0, 2), ...late, ...nearest])]
+  const top = [...sortCommitments(first.slice(0, 3)), ...sortCommitments(first.slice(3, 5))]
   return {
     total: openCommitmentCount(ctx.db),
     top: top.map(item => ({

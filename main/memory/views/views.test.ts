@@ -229,13 +229,21 @@ test('what is due today is shown among hundreds that were due in summer, are due
   expect(shown(entityPage(ctx.readCtx(), SELF, [])!.commitments)).toEqual(['Yesterday', 'Today'])
 })
 
-test('what is due today is among the three that the hub has room for, however much was due yesterday', async () => {
+test.each([
+  [
+    [1, 1, 1, 1, 0],
+    ['overdue', 'overdue', 'open'],
+  ],
+  [
+    [40, 30, 0, 0, -1],
+    ['overdue', 'open', 'open'],
+  ],
+])('of promises due %j days ago the hub, which has room for three, shows %j', async (days, states) => {
   const { ctx } = await world()
   const promised = { kind: 'commitment', subjectId: SELF, statement: 'Call', observedAt: daysAgo(9) } as const
-  for (const due of [daysAgo(1), daysAgo(1), daysAgo(1), daysAgo(1), TEST_NOW])
-    learnedItem(ctx, { ...promised, dueDate: dayOf(due) })
+  for (const ago of days) learnedItem(ctx, { ...promised, dueDate: dayOf(daysAgo(ago)) })
   const shown = hubBlocks(ctx.readCtx()).commitments.top.slice(0, 3)
-  expect(shown.map(({ commitmentState }) => commitmentState)).toEqual(['overdue', 'overdue', 'open'])
+  expect(shown.map(({ commitmentState }) => commitmentState)).toEqual(states)
 })
 
 test('a project with hundreds of dated promises keeps its decisions, questions and prices', async () => {
