@@ -72,7 +72,26 @@ test('a promise after an okay becomes a commitment', () => {
   const user =
     'MEETING: Weekly on 2026-12-26\nu1 [00:04] Ana: Okay I will call the customer tomorrow.\nExtract now.'
   expect(JSON.parse(reply({ user })).items).toMatchObject([
-    { kind: 'commitment', statement: 'Ana will call the customer tomorrow', due: '2026-12-27' },
+    { kind: 'commitment', statement: 'Ana will call the customer Sunday', due: '2026-12-27' },
+  ])
+})
+
+test('a task of a note has its own date', () => {
+  const note = "[ ] I'll order the flags. due:2027-01-06\n[ ] I'll send the hours due:2027-01-04"
+  const user = `TODAY: 2026-12-31\nNOTE (line u1):\n<data kind="note" id="free">\nu1 ${note}\n</data>\nExtract now.`
+  expect(JSON.parse(reply({ user })).items).toMatchObject([
+    { statement: 'The user will order the flags', due: '2027-01-06' },
+    { statement: 'The user will send the hours', due: '2027-01-04' },
+  ])
+})
+
+test('a voice that was split in two is still one person, to whom the other one speaks', () => {
+  const self = (label: string) =>
+    `- ${label} = the user (Ada); use subject "self" and write the user as "Ada"`
+  const lines = "u1 [00:04] Me: Hello.\nu2 [00:09] Ben: I'll call you on Monday.\nu3 [00:14] Ada: Fine."
+  const user = `MEETING: Weekly on 2026-12-26\n${self('Me')}\n${self('Ada')}\n${lines}\nExtract now.`
+  expect(JSON.parse(reply({ user })).items).toMatchObject([
+    { statement: 'Ben will call Ada on Monday', owner: 'Ben', counterparty: 'self' },
   ])
 })
 
@@ -148,7 +167,7 @@ test('each promise of a sentence is kept, with its own time', () => {
   const said = "I'll let you go, and I'll finish the plan on Monday and I'll send you the offer tomorrow."
   expect(remembered(said)).toMatchObject([
     { statement: 'Ana will finish the plan on Monday', due: '2026-12-28' },
-    { statement: 'Ana will send them the offer tomorrow', due: '2026-12-27' },
+    { statement: 'Ana will send them the offer Sunday', due: '2026-12-27' },
   ])
   expect(summarised(said).match(/\*\*.*?\*\*/g)).toEqual([
     '**Finish the plan on Monday**',

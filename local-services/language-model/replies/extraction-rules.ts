@@ -1,4 +1,4 @@
-import { DAY_MS } from '../../../common/clock.ts'
+import { DAY_MS, weekdayOf } from '../../../common/clock.ts'
 import { wordsOf } from '../embeddings.ts'
 import { isDecision, promised } from '../promises.ts'
 import { isQuestion, withoutEnd } from '../spoken-lines.ts'
@@ -109,11 +109,20 @@ function promises(sentence: Sentence): Entry[] | null {
       owner: speaker,
       counterparty: listener,
       predicate: 'deliverable',
-      statement: deed === statement ? deed : `${name} will ${reported(deed, name, listenerName)}`,
+      statement:
+        deed === statement
+          ? deed
+          : `${name} will ${reported(lasting(deed, sentence.day), name, listenerName)}`,
       // "on Monday" may stand before it, unless it belongs to another of several
       due: dueDate({ ...sentence, text: deed }) ?? (deeds.length > 1 ? null : dueDate(sentence)),
     },
   }))
+}
+
+/** "Tomorrow" would be another day whenever it is read. */
+function lasting(deed: string, day: string): string {
+  const next = Date.parse(day) + DAY_MS
+  return next ? deed.replace(/\btomorrow\b/gi, weekdayOf(new Date(next).toISOString().slice(0, 10))) : deed
 }
 
 /** As somebody else tells it: "send you my notes" becomes "send Peter their notes". */

@@ -11,29 +11,26 @@ export const extraction: ReplyForm = {
   name: 'extraction',
   asks: ({ user }) => user.startsWith('MEETING: ') && user.endsWith('Extract now.'),
   reply: ({ user }) => {
-    const [, selfLabel, selfName = 'The user'] =
-      /^- (.+?) = the user(?: \((.+)\))?; use subject/m.exec(user) ?? []
+    // two of a voice that was split
+    const selves = [...user.matchAll(/^- (.+?) = the user(?: \((.+)\))?; use subject/gm)]
+    const nameOf = (speaker: string) => (speaker === 'self' ? (selves[0]?.[2] ?? 'The user') : speaker)
     const day = / on (\d{4}-\d\d-\d\d)(?: \(window.*)?$/m.exec(user)?.[1] ?? ''
     const openPromises = [...user.matchAll(/^(C\d+) \(.{10}\) (.+)$/gm)].map(([, key = '', text = '']) => ({
       key,
       text,
     }))
-    const lines = [...user.matchAll(TRANSCRIPT_LINE)].map(([, n, speaker = '', text = '']) => ({
+    const lines = [...user.matchAll(TRANSCRIPT_LINE)].map(([, n, label = '', text = '']) => ({
       number: Number(n),
-      speaker,
+      speaker: selves.some(([, own]) => own === label) ? 'self' : label,
       text,
     }))
     const present = [...new Set(lines.map(({ speaker }) => speaker))]
-    const nameOf = (label: string) => (label === selfLabel ? selfName : label)
     return replyOf(
       tellingSentences(lines).flatMap(({ number, speaker, text, said }) => {
-        const self = speaker === selfLabel
         // among several, nobody knows whom "you" means
-        const [other = null] = present.length === 2 ? present.filter(label => label !== speaker) : []
-        const listener = other === selfLabel && other ? 'self' : other
-        const listenerName = other && nameOf(other)
-        const who = { speaker: self ? 'self' : speaker, name: nameOf(speaker) }
-        return findEntries({ ...who, line: number, text, said, listener, listenerName, day, openPromises })
+        const [listener = null] = present.length === 2 ? present.filter(other => other !== speaker) : []
+        const who = { speaker, name: nameOf(speaker), listener, listenerName: listener && nameOf(listener) }
+        return findEntries({ ...who, line: number, text, said, day, openPromises })
       }),
     )
   },
@@ -55,12 +52,16 @@ export const noteExtraction: ReplyForm = {
     const day = /^TODAY: (.+)$/m.exec(user)?.[1] ?? ''
     // a ticked task promises nothing
     const open = withoutBoxes(note.replace(/^\[x\] .*$/gm, ''))
-    const sentences = open.split(/(?<=[.!?])\s+|(?<=。)|\n/).filter(text => text.trim().length > 3)
+    const sentences = open.split(/(?<=[.!?])\s+(?!due:)|(?<=。)|\n/).filter(text => text.trim().length > 3)
     return replyOf(
-      sentences.flatMap(said => {
-        const text = said.trim()
-        const sentence: Sentence = { ...author, line: 1, text, said: text, day, openPromises: [], about }
-        return findEntries(sentence)
+      sentences.flatMap(written => {
+        const said = written.trim()
+        const [date, due] = /\s*\bdue:(\d{4}-\d\d-\d\d)(?!\S)/.exec(said) ?? []
+        const text = date ? said.replace(date, '') : said
+        const sentence: Sentence = { ...author, line: 1, text, said, day, openPromises: [], about }
+        const entries = findEntries(sentence)
+        for (const { fields } of entries) if (due && fields.kind === 'commitment') fields.due = due
+        return entries
       }),
     )
   },

@@ -32,6 +32,15 @@ export const homeAnswer: ReplyForm = {
     const isForTasks = found.length === 0 && question.mayBeForTasks
     const fits = isForTasks ? fitting(readQuestion(user, prompt, true), prompt) : found
     const lines = recorded(question, prompt) ?? fits.map(lineOf)
+    const isOfTime = question.days.length > 0 || question.isLastMeeting
+    if (question.kind === 'decision' && isOfTime && lines.length > 0 && !fits.some(isDecision))
+      lines.unshift(
+        inLanguageOf(
+          user,
+          'Nobody put a decision into words, but this was said:',
+          'はっきりとした決定の発言はありませんが、次の話がありました。',
+        ),
+      )
     return (
       lines.join('\n') ||
       inLanguageOf(
@@ -83,7 +92,7 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   // the memory tells them better than their quotes, and what became of them
   const remembered = promises.filter(({ isQuote }) => !isQuote)
   const asked = ofPeopleAndDays(question, remembered.length > 0 ? remembered : promises).filter(
-    ({ due }) => !question.due || due === question.due,
+    ({ due }) => !question.due || isIn(due, [question.due]),
   )
   const pending = asked.filter(({ state }) => state !== 'done')
   // "What did I promise Ben?" may be about what is done by now
@@ -204,7 +213,19 @@ function distinct(statements: Statement[]): Statement[] {
   return [...Map.groupBy(told, ({ answers, text }) => answers + text).values()].map(([first]) => first!)
 }
 
-export function lineOf({ text, speaker, isQuote, passage }: Statement): string {
+export function lineOf({ text, speaker, isQuote, due, state, passage }: Statement): string {
   const said = isQuote ? `${speaker}: "${text}"` : text.startsWith(speaker) ? text : `${speaker}: ${text}`
-  return `- ${said}${passage?.key ? ` [${passage.key}]` : ''}`
+  const until =
+    due && state !== 'done'
+      ? inLanguageOf(text, ` (due ${dayIn('en-GB', due)})`, `（期限：${dayIn('ja', due)}）`)
+      : ''
+  return `- ${said}${until}${passage?.key ? ` [${passage.key}]` : ''}`
 }
+
+/** "1 January", or of a month alone "January". */
+const dayIn = (language: string, date: string) =>
+  new Date(date).toLocaleDateString(language, {
+    month: 'long',
+    day: date.length > 7 ? 'numeric' : undefined,
+    timeZone: 'UTC',
+  })

@@ -82,8 +82,8 @@ test.each([
 })
 
 const [MENU, MAP, FLAGS] = [
-  'Ada will send the menu to Ben',
-  'Ada will draw the map',
+  'Ada will send the menu to Ben (due 2 January)',
+  'Ada will draw the map (due 23 December)',
   'Ada will order the flags',
 ]
 const [MARKET, BALLOONS, BOAT] = [
@@ -106,6 +106,8 @@ test.each([
   ['What do I have to do about the posters?', ['Clara Voss: "The posters need thick paper."']],
   ['Which tasks did I finish today?', ['Ada will print the form', 'Ada will copy the key']],
   ['What is due on Saturday?', [MENU]],
+  ['What is due this week?', [MENU]],
+  ['What is due next week?', []],
   ['Which tasks have I finished?', ['Ada will print the form', 'Ada will copy the key']],
   ['What does Ben owe me?', ['Ben Ito will call the printer']],
   ['Who promised to call the printer?', ['Ben Ito will call the printer']],
@@ -129,7 +131,16 @@ test.each([
   ['How long is the fence?', ['Ben Ito: "Eighty metres."']],
   ['What did we say about zebras?', []],
   ['What did we decide about balloons?', [BALLOONS]],
-  ['What did we decide on Tuesday?', [MARKET, '佐藤健太: "看板を作ります。"', BALLOONS, BOAT]],
+  [
+    'What did we decide on Tuesday?',
+    [
+      'Nobody put a decision into words, but this was said:',
+      MARKET,
+      '佐藤健太: "看板を作ります。"',
+      BALLOONS,
+      BOAT,
+    ],
+  ],
   ['What did I promise Mrs Voss?', [MAP]],
   ['What did David promise?', [BOAT]],
 ])('"%s" is answered with just that', (user, lines) => {
@@ -137,4 +148,13 @@ test.each([
   const told = answer.split('\n').map(line => line.replace(/^- | \[S\d\]$/g, ''))
   const nothing = 'Nothing in the searched meetings covers that.'
   expect(told).toEqual(lines.length > 0 ? lines : [nothing])
+})
+
+test.each([
+  ['And what does David owe me?', { by: ['David Okoye'], with: [] }],
+  ['What are my open tasks?', { by: ['Ada'], with: [] }],
+  ['What else did I promise him?', { by: ['Ada'], with: ['Ben Ito'] }],
+  ['What was said about the tent?', { with: ['Ben Ito'] }],
+])('after a question about Ben, "%s" is for %j', (question, people) => {
+  expect(readQuestion(question, readPrompt(promptFor(`${question} Ben`)))).toMatchObject(people)
 })

@@ -1,6 +1,6 @@
 /** The second of three steps to an answer: what the question asks for, by lists of words. */
-import { comingDays } from '../../../../common/clock.ts'
-import { parseTimePhrase } from '../../../../common/questions/time-phrases.ts'
+import { comingDays, DAY_MS } from '../../../../common/clock.ts'
+import { parseTimePhrase, type TimeRange } from '../../../../common/questions/time-phrases.ts'
 import { CJK } from '../../../../common/scripts.ts'
 import { lightStem } from '../../../../common/search/full-text.ts'
 import { tokenize } from '../../../../common/search/tokenize.ts'
@@ -58,6 +58,9 @@ const GENERAL =
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
 const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
 
+/** These point back to whom an earlier question of the chat named. */
+const BACK = anyOf('he, she, him, her, his, they, them, their, else, 彼, 他に')
+
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^さん?について/i
 const WHOM = /\b(?:to|promised?|owes?|makes?|made|tell|told|gave|give) (?:the )?$|^(?:さん|様|氏)?[にへ]/i
@@ -113,8 +116,8 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     kind,
     /** Of promises; "any" prefers what isn't done. */
     state,
-    /** The day on which they are due. */
-    due: /\bdue\b/i.test(text) ? comingDay(text, prompt.today) : '',
+    /** The days on which they are due. */
+    due: /\bdue\b/i.test(text) ? dueDays(text, prompt.today) : null,
     /** Who said it (`by`), `to` whom, and who was on either side (`with`). */
     ...people,
     asksWho: has(WHO),
@@ -149,12 +152,18 @@ function stateIn(text: string): Statement['state'] | 'any' {
   return DONE.test(text) ? 'done' : PROMISED.test(text) ? 'any' : 'open'
 }
 
-/** The next "Friday" as a date. */
-function comingDay(text: string, today: string): string {
-  if (/today/i.test(text)) return today
+/** The next "Friday", or a week from Monday to Sunday. */
+function dueDays(text: string, today: string): TimeRange | null {
   const days = comingDays(today).split(', ')
   const named = days.find(day => new RegExp(`\\b${day.slice(0, 3)}\\w*day\\b`, 'i').test(text))
-  return (/tomorrow/i.test(text) ? days[0] : named)?.slice(4) ?? ''
+  const day = /today/i.test(text) ? today : (/tomorrow/i.test(text) ? days[0] : named)?.slice(4)
+  if (day) return { from: day, to: day }
+  const [, which] = /\b(this|next) week\b/i.exec(text) ?? []
+  if (!which) return null
+  const sunday = Date.parse(today) + ((7 - new Date(today).getUTCDay()) % 7) * DAY_MS
+  const end = which.toLowerCase() === 'next' ? sunday + 7 * DAY_MS : sunday
+  const [from, to] = [end - 6 * DAY_MS, end].map(time => new Date(time).toISOString().slice(0, 10))
+  return { from, to }
 }
 
 const wordsWithout = (lists: RegExp[], text: string) =>
@@ -174,13 +183,18 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
     known.set(word, asksForPromises || SAID.test(text) ? [user] : [])
   for (const word of ['for me', 'assigned to me', 'with me', 'me', 'my', 'mine', '自分'])
     known.set(word, asksForPromises ? [user] : [])
+  /** Whom earlier questions named. */
+  const before: string[] = []
+  let namesSomebody = false
   for (const contact of [...named, ...others]) {
     const isNamed = named.includes(contact)
     const called = nameIn(text, contact, isNamed)?.toLowerCase()
     const people = [contact.names[0]!, ...contact.staff]
     if (called) known.set(called, [...(known.get(called) ?? []), ...people])
-    else if (isNamed) roles.with.push(...people)
+    else if (isNamed) before.push(...people)
+    namesSomebody ||= called !== undefined
   }
+  if (!namesSomebody && (!asksForPromises || BACK.test(text))) roles.with.push(...before)
   let role: keyof typeof roles = 'by'
   const names: string[] = []
   const places = wholeWords([...known.keys()].sort((a, b) => b.length - a.length).map(escapeRegExp), 'gi')
