@@ -12,7 +12,10 @@ const SCHEMA = `
     enc_blob TEXT, audio_url TEXT, video_url TEXT, deleted_at TEXT,
     created_at TEXT NOT NULL DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ'))
   );
-  CREATE INDEX IF NOT EXISTS meetings_of_an_account ON meetings (user_id, date);
+  DROP INDEX IF EXISTS meetings_of_an_account;
+  -- all that each pull lists: the rows themselves hold whole transcripts
+  CREATE INDEX IF NOT EXISTS meetings_listed ON meetings
+    (user_id, date, id, deleted_at, updated_at, v, duration_seconds, audio_url, video_url);
 `
 
 /** The table, and the recordings of its rows in the blob store. Shared recordings come through the same grant. */

@@ -117,6 +117,8 @@ export async function createServices(
     vault,
     account: account.current,
     sendToMainWindow,
+    // nobody else changes what our own local services have; after 120 s a sync would count as a return after absence
+    syncIntervalMs: backendId === 'local' ? 100_000 : undefined,
   }
   const selfName = () => vault.selfName()
   const ownerDisplayName = async (): Promise<string | null> =>

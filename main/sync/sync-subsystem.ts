@@ -16,6 +16,7 @@ interface SyncDeps extends MeetingSyncDeps {
   keys: MeetingSyncDeps['keys'] & Pick<KeyService, 'onUnlock'>
   /** Runs a cycle of the memory's sync; nothing while no memory is open. */
   syncMemory: () => Promise<MemorySyncStatus | undefined>
+  syncIntervalMs: number | undefined
 }
 
 interface SyncSubsystem extends Subsystem {
@@ -80,7 +81,7 @@ export function createSyncSubsystem(deps: SyncDeps): SyncSubsystem {
     startDeferred: () => {
       isStarted = true
       deps.keys.onUnlock(() => void catchUp())
-      meetings.startAutoSync(reportPullFailure)
+      meetings.startAutoSync(reportPullFailure, deps.syncIntervalMs)
       return catchUp()
     },
     quit: () => meetings.stop(),

@@ -168,8 +168,10 @@ export class Browser {
       '--disable-default-apps',
       '--disable-extensions',
       '--disable-quic',
-      // the hang watcher would wake each of the browser's processes all day
-      '--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication,EnableHangWatcher',
+      // the hang watchers would wake each of the browser's processes all day
+      '--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication,EnableHangWatcher,EnableHangWatcherOnGpuProcess',
+      // and so would giving unused memory back every few seconds
+      '--enable-features=PartitionAllocMemoryReclaimer:interval/60s',
       '--password-store=basic',
       // a covered window goes on recording and counting
       '--disable-background-timer-throttling',

@@ -14,8 +14,8 @@ const MEETINGS = 1_000
 const MINUTES_EACH = 2
 /** Until a start's garbage is collected and its first sync is over. */
 const SETTLE_MS = 60_000
-/** Three pulls of the meetings, and every other regular poll at least once. */
-const WATCH_MS = 75_000
+/** Two pulls of the meetings, and every other regular poll at least once. */
+const WATCH_MS = 200_000
 const MS_PER_TICK = 10
 
 async function fillMemory(page: Page): Promise<void> {

@@ -31,6 +31,7 @@ interface MemorySyncHostOptions {
   masterKey: () => Uint8Array | null
   conversations: SyncedConversations
   lang: () => MemoryLanguage
+  intervalMs?: number
   onApplied: (kinds: string[]) => void
 }
 
@@ -124,7 +125,7 @@ export class MemorySyncHost implements RecordSync {
   #tickIn(delayMs: number): void {
     const tick = async () => {
       if (this.engine.isDue()) await this.#cycle()
-      this.#tickIn(INTERVAL_MS)
+      this.#tickIn(this.#options.intervalMs ?? INTERVAL_MS)
     }
     if (this.#running) this.#periodicTimer = setTimeout(() => void tick(), delayMs).unref()
   }

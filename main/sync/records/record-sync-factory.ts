@@ -17,11 +17,12 @@ interface RecordSyncDeps {
   keys: Pick<KeyService, 'getSharedKey' | 'currentUserId'>
   getClient: () => Pick<BackendClient, 'scopedTo'>
   lang: () => MemoryLanguage
+  syncIntervalMs: number | undefined
 }
 
 /** The engine loads with the memory, not at the start. */
 export function recordSyncFactory(deps: RecordSyncDeps): CreateRecordSync {
-  const { userData, vault, chats, keys, getClient, lang } = deps
+  const { userData, vault, chats, keys, getClient, lang, syncIntervalMs } = deps
   return async ({ scope, db, identity, onApplied }) => {
     const { MemorySyncHost } = await import('./memory-sync-host.ts')
     const host = new MemorySyncHost({
@@ -33,6 +34,7 @@ export function recordSyncFactory(deps: RecordSyncDeps): CreateRecordSync {
       masterKey: () => (keys.currentUserId() === scope.userId ? keys.getSharedKey() : null),
       conversations: chats().syncedConversations(scope),
       lang,
+      intervalMs: syncIntervalMs,
       onApplied,
     })
     await host.engine.restoreIdentity()
