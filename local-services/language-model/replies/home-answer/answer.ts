@@ -7,7 +7,7 @@ import { inLanguageOf } from '../../stand-in-notice.ts'
 import { statedOps } from '../contacts.ts'
 import { introductionOps } from '../introduction.ts'
 import { type Prompt, readPrompt, type Statement } from './prompt.ts'
-import { type Question, readQuestion, wordsIn } from './question.ts'
+import { type Question, readQuestion, weekIn, wordsIn } from './question.ts'
 
 const MOST_FITTING = 5
 const MOST_MEETINGS = 12
@@ -92,7 +92,7 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   // the memory tells them better than their quotes, and what became of them
   const remembered = promises.filter(({ isQuote }) => !isQuote)
   const asked = ofPeopleAndDays(question, remembered.length > 0 ? remembered : promises).filter(
-    ({ due }) => !question.due || isIn(due, [question.due]),
+    ({ due, text, day }) => !question.due || isIn(due || (weekIn(text, day)?.to ?? ''), [question.due]),
   )
   const pending = asked.filter(({ state }) => state !== 'done')
   // "What did I promise Ben?" may be about what is done by now

@@ -152,14 +152,18 @@ function stateIn(text: string): Statement['state'] | 'any' {
   return DONE.test(text) ? 'done' : PROMISED.test(text) ? 'any' : 'open'
 }
 
-/** The next "Friday", or a week from Monday to Sunday. */
+/** The next "Friday", or a week. */
 function dueDays(text: string, today: string): TimeRange | null {
   const days = comingDays(today).split(', ')
   const named = days.find(day => new RegExp(`\\b${day.slice(0, 3)}\\w*day\\b`, 'i').test(text))
   const day = /today/i.test(text) ? today : (/tomorrow/i.test(text) ? days[0] : named)?.slice(4)
-  if (day) return { from: day, to: day }
+  return day ? { from: day, to: day } : weekIn(text, today)
+}
+
+/** "This week" or "next week", from Monday to Sunday. */
+export function weekIn(text: string, today: string): TimeRange | null {
   const [, which] = /\b(this|next) week\b/i.exec(text) ?? []
-  if (!which) return null
+  if (!which || !today) return null
   const sunday = Date.parse(today) + ((7 - new Date(today).getUTCDay()) % 7) * DAY_MS
   const end = which.toLowerCase() === 'next' ? sunday + 7 * DAY_MS : sunday
   const [from, to] = [end - 6 * DAY_MS, end].map(time => new Date(time).toISOString().slice(0, 10))
