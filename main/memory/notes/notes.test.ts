@@ -268,10 +268,13 @@ test('a task for another week is a promise of its own while the first stands, an
   await write(id, week(10), week(17))
   await decide('create_item')
   expect(open()).toEqual(['2026-04-10', '2026-04-17'])
-  await write(id, week(10))
+  expect((await write(id, week(17))).asked).toEqual([])
   await write(undefined, week(24))
   await decide('create_item')
-  expect(open()).toEqual(['2026-04-10', '2026-04-24'])
+  expect(open()).toEqual(['2026-04-17', '2026-04-24'])
+  await write(id, week(17), '[ ] Send the hours due:2026-05-01')
+  await decide('create_item')
+  expect(open()).toEqual(['2026-04-17', '2026-04-24', '2026-05-01'])
 })
 
 test('a date that a meeting moved stays when another line of the note is edited', async () => {

@@ -299,6 +299,13 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
       })
   addItemEvidence(db, row, evidence)
   if (newDate) quoteAsItIsNow(db, row, evidence)
+  // the note that had the task before may get another one in these words
+  if (newDate && equal && equal.due_date !== newDate)
+    db.run(
+      `DELETE FROM evidence WHERE target_type = 'item' AND target_id = ? AND note_id <> ?`,
+      row.id,
+      told.noteId,
+    )
   // it was only a name until now
   if (!item.subjectId && subjectId.startsWith('project:')) result.projects.set(subjectId, evidence)
   result.appliedItemIds.push(row.id)

@@ -23,7 +23,9 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
   const ticked = answersFor(run.db, noteId).flatMap(answer =>
     isMarkedDone(answer) ? (answer.targetItemId ?? []) : [],
   )
-  for (const promise of promisesOf(run)) {
+  const promises = promisesOf(run)
+  const isOwn = (task: TaskLine) => promises.some(({ quote }) => quote === quoteOf(task))
+  for (const promise of promises) {
     const isOpen = promise.status === 'active'
     // a task that was done stands there open again: it is a new one
     const mayBe = (task: TaskLine) => isOpen || task.done || !ticked.includes(promise.id)
@@ -31,7 +33,9 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
       task => !known.has(task) && mayBe(task) && wordsOf(quoteOf(task)) === wordsOf(promise.quote),
     )
     const unmoved = openFirst(same.filter(({ due }) => due === dueIn(promise.quote)))
-    const task = byQuote.get(promise.quote) ?? unmoved ?? (isOpen ? openFirst(same) : undefined)
+    // one whose line was deleted doesn't take that of another week
+    const moved = isOpen ? openFirst(same.filter(task => !isOwn(task))) : undefined
+    const task = byQuote.get(promise.quote) ?? unmoved ?? moved
     if (!task) continue
     known.add(task)
     byQuote.set(promise.quote, task)
