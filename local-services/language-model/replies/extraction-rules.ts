@@ -122,7 +122,7 @@ function promises(sentence: Sentence): Entry[] | null {
 /** "Tomorrow" would be another day whenever it is read. */
 function lasting(deed: string, day: string): string {
   const next = Date.parse(day) + DAY_MS
-  return next ? deed.replace(/\btomorrow\b/gi, weekdayOf(new Date(next).toISOString().slice(0, 10))) : deed
+  return next ? deed.replace(/\btomorrow\b/g, weekdayOf(new Date(next).toISOString().slice(0, 10))) : deed
 }
 
 /** As somebody else tells it: "send you my notes" becomes "send Peter their notes". */

@@ -52,7 +52,9 @@ export const noteExtraction: ReplyForm = {
     const day = /^TODAY: (.+)$/m.exec(user)?.[1] ?? ''
     // a ticked task promises nothing
     const open = withoutBoxes(note.replace(/^\[x\] .*$/gm, ''))
-    const sentences = open.split(/(?<=[.!?])\s+(?!due:)|(?<=。)|\n/).filter(text => text.trim().length > 3)
+    const sentences = open
+      .split(/(?<=[.!?])\s+(?!due:)|(?<=。)(?!\s*due:)|\n/)
+      .filter(text => text.trim().length > 3)
     return replyOf(
       sentences.flatMap(written => {
         const said = written.trim()

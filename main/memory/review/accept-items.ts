@@ -12,8 +12,9 @@ import { parseTaskLines, quoteOf } from '../../../common/notes/note-tasks.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { ItemRow } from '../db/row-types.ts'
+import type { ItemRow, NoteRow } from '../db/row-types.ts'
 import { dayOf, nowIso, today } from '../db/times.ts'
+import { quoteFoundIn } from '../prompts/quotes.ts'
 import { addItemEvidence, moveEvidence } from '../rows/add-evidence.ts'
 import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
@@ -111,17 +112,20 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
   })
 }
 
-/** Whether a note still says what gave the promise, besides the words that are accepted now. */
-function standsInNote(db: MemoryDb, { id }: ItemRow, accepted: string): boolean {
-  const sql = `SELECT e.quote, n.text, COALESCE(n.markdown, n.text) AS markdown
-    FROM evidence e JOIN notes n ON n.id = e.note_id
-    WHERE e.target_type = 'item' AND e.target_id = ? AND n.deleted_at IS NULL`
-  return db
-    .all<{ quote: string; text: string; markdown: string }>(sql, id)
-    .some(
-      ({ quote, text, markdown }) =>
-        text.replace(accepted, '').includes(quote) || parseTaskLines(markdown).map(quoteOf).includes(quote),
+/** Whether the notes that gave the promise have all lost its words; those that are accepted now don't count. */
+function hasLeftNotes(db: MemoryDb, { id }: ItemRow, accepted: string): boolean {
+  const told = db.all<Pick<NoteRow, 'text' | 'markdown' | 'deleted_at'> & { quote: string }>(
+    `SELECT e.quote, n.text, n.markdown, n.deleted_at FROM evidence e JOIN notes n ON n.id = e.note_id
+     WHERE e.target_type = 'item' AND e.target_id = ?`,
+    id,
+  )
+  const isGone = ({ quote, text, markdown, deleted_at }: (typeof told)[number]) =>
+    deleted_at !== null ||
+    !(
+      quoteFoundIn(quote, text.replace(accepted, '')) ||
+      parseTaskLines(markdown ?? text).some(task => quoteOf(task) === quote)
     )
+  return told.length > 0 && told.every(isGone)
 }
 
 /** The words and the date that a note's task has now tell later whether the user changes it again. */
@@ -252,10 +256,10 @@ function standingItems(db: MemoryDb, dedupeKey: string, besides?: string): ItemR
 
 /** A task in the same words with another date was moved, perhaps into another note, or is a promise of its own. */
 function movedTask(db: MemoryDb, equal: ItemRow[], dueDate: string, quote: string): ItemRow | undefined {
-  // another question about a promise was asked because its own line is there
-  const isGone = (row: ItemRow) =>
-    waitingChanges(db, quotedId(row.id)).length === 0 && !standsInNote(db, row, quote)
-  return equal.find(row => row.due_date === dueDate) ?? equal.find(isGone)
+  // what else is asked about a promise may come from its own line
+  const isMoved = (row: ItemRow) =>
+    waitingChanges(db, quotedId(row.id)).length === 0 && hasLeftNotes(db, row, quote)
+  return equal.find(row => row.due_date === dueDate) ?? equal.find(isMoved)
 }
 
 /** An equal item that is there already is confirmed instead. Nothing is written without a subject. */

@@ -31,9 +31,10 @@ export const homeAnswer: ReplyForm = {
     // nobody said what the user still has "on the hook", so the question only describes tasks
     const isForTasks = found.length === 0 && question.mayBeForTasks
     const fits = isForTasks ? fitting(readQuestion(user, prompt, true), prompt) : found
-    const lines = recorded(question, prompt) ?? fits.map(lineOf)
+    const known = recorded(question, prompt)
+    const lines = known ?? fits.map(lineOf)
     const isOfTime = question.days.length > 0 || question.isLastMeeting
-    if (question.kind === 'decision' && isOfTime && lines.length > 0 && !fits.some(isDecision))
+    if (!known && question.kind === 'decision' && isOfTime && fits.length > 0 && !fits.some(isDecision))
       lines.unshift(
         inLanguageOf(
           user,

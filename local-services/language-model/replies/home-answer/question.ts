@@ -58,8 +58,10 @@ const GENERAL =
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
 const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
 
-/** These point back to whom an earlier question of the chat named. */
-const BACK = anyOf('he, she, him, her, his, they, them, their, else, 彼, 他に')
+/** Whom an earlier question of the chat named, unless this one names them first. */
+const THEY = anyOf('he, she, they, him, her, his, them, their, 彼')
+/** What was told of them. */
+const BACK = anyOf('else, it, these, those, 他に')
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^さん?について/i
@@ -189,16 +191,18 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
     known.set(word, asksForPromises ? [user] : [])
   /** Whom earlier questions named. */
   const before: string[] = []
-  let namesSomebody = false
+  let firstName = text.length
   for (const contact of [...named, ...others]) {
     const isNamed = named.includes(contact)
     const called = nameIn(text, contact, isNamed)?.toLowerCase()
     const people = [contact.names[0]!, ...contact.staff]
     if (called) known.set(called, [...(known.get(called) ?? []), ...people])
     else if (isNamed) before.push(...people)
-    namesSomebody ||= called !== undefined
+    if (called) firstName = Math.min(firstName, text.toLowerCase().indexOf(called))
   }
-  if (!namesSomebody && (!asksForPromises || BACK.test(text))) roles.with.push(...before)
+  const namesNobody = firstName === text.length
+  if (THEY.test(text.slice(0, firstName)) || (namesNobody && (!asksForPromises || BACK.test(text))))
+    roles.with.push(...before)
   let role: keyof typeof roles = 'by'
   const names: string[] = []
   const places = wholeWords([...known.keys()].sort((a, b) => b.length - a.length).map(escapeRegExp), 'gi')
