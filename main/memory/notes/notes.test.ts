@@ -261,20 +261,22 @@ test('a task that was done counts again, but not a promise whose line was only l
 })
 
 test('a task for another week is a promise of its own while the first stands, and else has moved it', async () => {
-  const { write, decide, open } = await withTasks()
+  const { write, decide, hold, open } = await withTasks()
   const week = (day: number) => `[ ] Send the hours due:2026-04-${day}`
+  const hours = promise('self', 'Ada: Send the hours', { predicate: 'deliverable', due: '2026-04-03' })
+  await hold('m', 1, ['Me', "I'll send the hours by the third", ...hours])
   const { id } = await write(undefined, week(10))
   await decide('create_item')
   await write(id, week(10), week(17))
   await decide('create_item')
-  expect(open()).toEqual(['2026-04-10', '2026-04-17'])
+  expect(open()).toEqual(['2026-04-03', '2026-04-10', '2026-04-17'])
   expect((await write(id, week(17))).asked).toEqual([])
   await write(undefined, week(24))
   await decide('create_item')
-  expect(open()).toEqual(['2026-04-17', '2026-04-24'])
+  expect(open()).toEqual(['2026-04-03', '2026-04-17', '2026-04-24'])
   await write(id, week(17), '[ ] Send the hours due:2026-05-01')
   await decide('create_item')
-  expect(open()).toEqual(['2026-04-17', '2026-04-24', '2026-05-01'])
+  expect(open()).toEqual(['2026-04-03', '2026-04-17', '2026-04-24', '2026-05-01'])
 })
 
 test('a date that a meeting moved stays when another line of the note is edited', async () => {

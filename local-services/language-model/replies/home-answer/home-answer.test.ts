@@ -154,6 +154,7 @@ test.each([
   ['And what does David owe me?', { by: ['David Okoye'], with: [] }],
   ['What are my open tasks?', { by: ['Ada'], with: [] }],
   ['What else did I promise him?', { by: ['Ada'], with: ['Ben Ito'] }],
+  ['What did he say about Clara Voss?', { with: ['Ben Ito'] }],
   ['What was said about the tent?', { with: ['Ben Ito'] }],
 ])('after a question about Ben, "%s" is for %j', (question, people) => {
   expect(readQuestion(question, readPrompt(promptFor(`${question} Ben`)))).toMatchObject(people)
