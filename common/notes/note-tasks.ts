@@ -25,7 +25,7 @@ export function parseTaskLines(markdown: string): TaskLine[] {
 }
 
 /** A task as it is quoted, whatever words of it the model quotes: its date tells later whether the user has moved it. */
-export const quoteOf = ({ text, due }: TaskLine) => text.slice(0, 200) + (due ? ` due:${due}` : '')
+export const lineOf = ({ text, due }: TaskLine) => text.slice(0, 200) + (due ? ` due:${due}` : '')
 
 /** Changes nothing when that line is no task. */
 export function setTaskDone(markdown: string, line: number, done: boolean): string {

@@ -8,7 +8,7 @@ import {
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { isOver } from '../../../common/memory/validity.ts'
-import { parseTaskLines, quoteOf } from '../../../common/notes/note-tasks.ts'
+import { lineOf, parseTaskLines } from '../../../common/notes/note-tasks.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -123,7 +123,7 @@ function hasLeftNotes(db: MemoryDb, { id }: ItemRow, accepted: string): boolean 
     deleted_at !== null ||
     !(
       quoteFoundIn(quote, text.replace(accepted, '')) ||
-      parseTaskLines(markdown ?? text).some(task => quoteOf(task) === quote)
+      parseTaskLines(markdown ?? text).some(task => lineOf(task) === quote)
     )
   return told.length > 0 && told.every(isGone)
 }

@@ -35,7 +35,7 @@ interface MemorySyncHostOptions {
   onApplied: (kinds: string[]) => void
 }
 
-/** Decides when one open memory is synchronised: every half minute, and shortly after the user changed it. */
+/** Decides when one open memory is synchronised: regularly, and shortly after the user changed it. */
 export class MemorySyncHost implements RecordSync {
   readonly engine: RecordSyncEngine
   readonly #options: MemorySyncHostOptions

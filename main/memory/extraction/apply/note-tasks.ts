@@ -1,4 +1,4 @@
-import { parseTaskLines, quoteOf, type TaskLine } from '../../../../common/notes/note-tasks.ts'
+import { lineOf, parseTaskLines, type TaskLine } from '../../../../common/notes/note-tasks.ts'
 import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
@@ -24,13 +24,13 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     isMarkedDone(answer) ? (answer.targetItemId ?? []) : [],
   )
   const promises = promisesOf(run)
-  const isOwn = (task: TaskLine) => promises.some(({ quote }) => quote === quoteOf(task))
+  const isOwn = (task: TaskLine) => promises.some(({ quote }) => quote === lineOf(task))
   for (const promise of promises) {
     const isOpen = promise.status === 'active'
     // a task that was done stands there open again: it is a new one
     const mayBe = (task: TaskLine) => isOpen || task.done || !ticked.includes(promise.id)
     const same = tasks.filter(
-      task => !known.has(task) && mayBe(task) && wordsOf(quoteOf(task)) === wordsOf(promise.quote),
+      task => !known.has(task) && mayBe(task) && wordsOf(lineOf(task)) === wordsOf(promise.quote),
     )
     const unmoved = openFirst(same.filter(({ due }) => due === dueIn(promise.quote)))
     // one whose line was deleted doesn't take that of another week
@@ -40,7 +40,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     known.add(task)
     byQuote.set(promise.quote, task)
     if (!isOpen) continue
-    const evidence = [{ ...NO_TRANSCRIPT_LINE, noteId, quote: quoteOf(task), verified: true }]
+    const evidence = [{ ...NO_TRANSCRIPT_LINE, noteId, quote: lineOf(task), verified: true }]
     if (task.done) proposeCompletion(run, promise, sourceLine(run), evidence)
     else if (task.due && task.due !== dueIn(promise.quote)) moveDueDate(run, promise, task.due, evidence)
   }
@@ -60,7 +60,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
       const task = taskIn(item.evidence, ({ due, done }) => !done && due === item.due)
       if (item.kind !== 'commitment' || !task) return item
       if (task.done || known.has(task)) return []
-      return { ...item, evidence: item.evidence.map(each => ({ ...each, quote: quoteOf(task) })) }
+      return { ...item, evidence: item.evidence.map(each => ({ ...each, quote: lineOf(task) })) }
     }),
     completions: reply.completions.filter(completion => {
       const task = taskIn(completion.evidence, ({ done }) => done)
@@ -83,8 +83,8 @@ function hasOtherBox({ db }: ApplyRun, { id }: ItemRow, ticked: TaskLine): boole
     )
     .some(
       ({ quote, markdown }) =>
-        wordsOf(quote) !== wordsOf(quoteOf(ticked)) &&
-        parseTaskLines(markdown).some(task => wordsOf(quoteOf(task)) === wordsOf(quote)),
+        wordsOf(quote) !== wordsOf(lineOf(ticked)) &&
+        parseTaskLines(markdown).some(task => wordsOf(lineOf(task)) === wordsOf(quote)),
     )
 }
 
