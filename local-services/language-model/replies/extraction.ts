@@ -53,7 +53,7 @@ export const noteExtraction: ReplyForm = {
     // a ticked task promises nothing
     const open = withoutBoxes(note.replace(/^\[x\] .*$/gm, ''))
     const sentences = open
-      .split(/(?<=[.!?])\s+(?!due:)|(?<=。)(?!\s*due:)|\n/)
+      .split(/(?!\s*due:)(?:(?<=[.!?])\s+|(?<=。))|\n/)
       .filter(text => text.trim().length > 3)
     return replyOf(
       sentences.flatMap(written => {

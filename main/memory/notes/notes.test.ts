@@ -279,6 +279,19 @@ test('a task for another week is a promise of its own while the first stands, an
   expect(open()).toEqual(['2026-04-03', '2026-04-17', '2026-04-24', '2026-05-01'])
 })
 
+test('the same sentence in a later note is a promise of its own', async () => {
+  const { ctx, replies, runJobs, decide, open } = await withTasks()
+  for (const due of ['2026-04-03', '2026-04-10']) {
+    const quote = "I'll send the hours by Friday."
+    const [, item] = promise('self', 'Ada: Send the hours', { due, evidence: [{ u: 1, quote }] })
+    replies.set('note_extraction', JSON.stringify({ items: [item] }))
+    noteSave(ctx, { markdown: quote })
+    await runJobs(200_000)
+    await decide('create_item')
+  }
+  expect(open()).toEqual(['2026-04-03', '2026-04-10'])
+})
+
 test('a date that a meeting moved stays when another line of the note is edited', async () => {
   const { write, hold, open } = await withTasks()
   const moved = { statement: 'Ada: Send the hours', owner: 'self' }

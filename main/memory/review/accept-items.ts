@@ -112,17 +112,20 @@ function moveCommitment(decided: Decided, before: ItemRow): void {
   })
 }
 
-/** Whether the notes that gave the promise have all lost its words; those that are accepted now don't count. */
-function hasLeftNotes(db: MemoryDb, { id }: ItemRow, accepted: string): boolean {
-  const told = db.all<Pick<NoteRow, 'text' | 'markdown' | 'deleted_at'> & { quote: string }>(
-    `SELECT e.quote, n.text, n.markdown, n.deleted_at FROM evidence e JOIN notes n ON n.id = e.note_id
+/**
+ * Whether notes gave the promise and have all lost its words; those that are accepted now don't count. One that only a
+ * meeting gave can't have left any.
+ */
+function hasLeftNotes(db: MemoryDb, { id }: ItemRow, accepted: EvidenceRef): boolean {
+  const told = db.all<Pick<NoteRow, 'id' | 'text' | 'markdown' | 'deleted_at'> & { quote: string }>(
+    `SELECT e.quote, n.id, n.text, n.markdown, n.deleted_at FROM evidence e JOIN notes n ON n.id = e.note_id
      WHERE e.target_type = 'item' AND e.target_id = ?`,
     id,
   )
-  const isGone = ({ quote, text, markdown, deleted_at }: (typeof told)[number]) =>
+  const isGone = ({ quote, id, text, markdown, deleted_at }: (typeof told)[number]) =>
     deleted_at !== null ||
     !(
-      quoteFoundIn(quote, text.replace(accepted, '')) ||
+      quoteFoundIn(quote, id === accepted.noteId ? text.replace(accepted.quote, '') : text) ||
       parseTaskLines(markdown ?? text).some(task => lineOf(task) === quote)
     )
   return told.length > 0 && told.every(isGone)
@@ -255,10 +258,10 @@ function standingItems(db: MemoryDb, dedupeKey: string, besides?: string): ItemR
 }
 
 /** A task in the same words with another date was moved, perhaps into another note, or is a promise of its own. */
-function movedTask(db: MemoryDb, equal: ItemRow[], dueDate: string, quote: string): ItemRow | undefined {
-  // what else is asked about a promise may come from its own line
+function movedTask(db: MemoryDb, equal: ItemRow[], dueDate: string, told: EvidenceRef): ItemRow | undefined {
+  // while something else is asked about a promise, its own line may still be there with another date
   const isMoved = (row: ItemRow) =>
-    waitingChanges(db, quotedId(row.id)).length === 0 && hasLeftNotes(db, row, quote)
+    waitingChanges(db, quotedId(row.id)).length === 0 && hasLeftNotes(db, row, told)
   return equal.find(row => row.due_date === dueDate) ?? equal.find(isMoved)
 }
 
@@ -280,7 +283,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const [told] = evidence
   const newDate = !stored && told?.noteId && item.dueDate
   const standing = standingItems(db, dedupeKey, supersedes)
-  const equal = stored ?? (newDate ? movedTask(db, standing, newDate, told.quote) : standing[0])
+  const equal = stored ?? (newDate ? movedTask(db, standing, newDate, told) : standing[0])
   const isReworded = stored && decision.action === 'edit'
   const row = equal
     ? updateItemRow(db, equal.id, {
