@@ -77,10 +77,12 @@ test('a promise after an okay becomes a commitment', () => {
 })
 
 test('a task of a note has its own date', () => {
-  const note = "[ ] I'll order the flags. due:2027-01-06\n[ ] I'll send the hours due:2027-01-04"
+  const note =
+    "[ ] I'll order the flags. due:2027-01-06 I'll call Ben.\n[ ] I'll send the hours due:2027-01-04"
   const user = `TODAY: 2026-12-31\nNOTE (line u1):\n<data kind="note" id="free">\nu1 ${note}\n</data>\nExtract now.`
   expect(JSON.parse(reply({ user })).items).toMatchObject([
     { statement: 'The user will order the flags', due: '2027-01-06' },
+    { statement: 'The user will call Ben', due: null },
     { statement: 'The user will send the hours', due: '2027-01-04' },
   ])
 })

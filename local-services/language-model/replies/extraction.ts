@@ -52,8 +52,9 @@ export const noteExtraction: ReplyForm = {
     const day = /^TODAY: (.+)$/m.exec(user)?.[1] ?? ''
     // a ticked task promises nothing
     const open = withoutBoxes(note.replace(/^\[x\] .*$/gm, ''))
+    // a date belongs to the sentence before it
     const sentences = open
-      .split(/(?!\s*due:)(?:(?<=[.!?])\s+|(?<=。))|\n/)
+      .split(/(?!\s*due:\d)(?:(?<=[.!?])\s+|(?<=。))|(?<=[.!?。]\s*due:[\d-]{10})\s+|\n/)
       .filter(text => text.trim().length > 3)
     return replyOf(
       sentences.flatMap(written => {

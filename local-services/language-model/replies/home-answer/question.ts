@@ -59,9 +59,9 @@ const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
 const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
 
 /** Whom an earlier question of the chat named, unless this one names them first. */
-const THEY = wholeWords(['he', 'she', 'they', 'him', 'hers?', 'his', 'them', 'theirs?', '彼'], 'i')
+const THEY = anyOf('he, she(?!d\\b), they, him, her, his, them, their, 彼')
 /** These go on from what was told before. */
-const BACK = anyOf('else, it(?! (?:is|that)\\b), these, those, 他に')
+const BACK = anyOf('else, it, these, those, 他に')
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^さん?について/i
