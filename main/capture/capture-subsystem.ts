@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { DisplaySleepBlocker } from '../../platform/display-sleep.ts'
+import { root } from '../basics/build.ts'
 import type { Push } from '../basics/push.ts'
 import type { Subsystem } from '../basics/subsystem.ts'
 import { audioSwitch, lidClosed, OutputDevice } from './audio-device.ts'
@@ -8,6 +9,8 @@ import { findSoundServerAgain } from './lost-sound-server.ts'
 import { openMonitorCapture } from './monitor-capture.ts'
 import { SystemAudio } from './system-audio.ts'
 import { tapCapture } from './tap-capture.ts'
+
+export const TAP_PROGRAM = join(root, 'node_modules', 'audiotee', 'bin', 'audiotee')
 
 interface CaptureDeps {
   /** The folder of the helper programs that come with the application. */
@@ -24,7 +27,7 @@ export function createCaptureSubsystem({
   sendToMainWindow,
 }: CaptureDeps): Subsystem {
   const openCapture: Partial<Record<NodeJS.Platform, OpenCapture>> = {
-    darwin: tapCapture(join(resources, 'audiotee')),
+    darwin: tapCapture(TAP_PROGRAM),
     linux: openMonitorCapture,
   }
   const systemAudio = new SystemAudio({

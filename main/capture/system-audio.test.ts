@@ -1,9 +1,10 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { accessSync, chmodSync, constants, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DisplaySleepBlocker } from '../../platform/display-sleep.ts'
 import type { OpenCapture } from './capture-program.ts'
+import { TAP_PROGRAM } from './capture-subsystem.ts'
 import { openMonitorCapture } from './monitor-capture.ts'
 import { SystemAudio } from './system-audio.ts'
 import { SystemAudioSupervisor } from './system-audio-supervisor.ts'
@@ -133,6 +134,8 @@ test('the tap of macOS has started once it says so, and failed when it ends befo
   await expect(listen(tapCapture(program('refused', 'exit 3'))).start()).rejects.toThrow('code 3')
   await expect(listen(tapCapture(join(folder, 'missing'))).start()).rejects.toThrow('ENOENT')
 })
+
+test('the tap of macOS comes with the application', () => accessSync(TAP_PROGRAM, constants.X_OK))
 
 test.each([
   ['{"data":{"target_sample_rate":48000}}', 48_000],
