@@ -62,20 +62,17 @@ function NotesPage({ userId }: { userId: string }) {
     void session.open(id, withCaret)
     openNote(id)
   }
+  const openNew = () => {
+    setTab('notes')
+    session.openNew(filter.project && filter.project !== NO_PROJECT ? filter.project : null)
+  }
 
   return (
     <div data-fills-window className={styles.page}>
       <div className={styles.side}>
         <header className={styles.header}>
           <h1>{t('notesFeature.title')}</h1>
-          <Button
-            size="sm"
-            disabled={list.isError && !isMemoryUnavailable(list.error)}
-            onClick={() => {
-              setTab('notes')
-              session.openNew(filter.project && filter.project !== NO_PROJECT ? filter.project : null)
-            }}
-          >
+          <Button size="sm" disabled={list.isError && !isMemoryUnavailable(list.error)} onClick={openNew}>
             <Plus size={15} aria-hidden />
             {t('notesFeature.newNote')}
           </Button>
@@ -134,7 +131,11 @@ function NotesPage({ userId }: { userId: string }) {
                 {t('notesFeature.emptyBody')}
               </>
             }
-          />
+          >
+            <Button variant="secondary" onClick={openNew}>
+              {t('notesFeature.newNote')}
+            </Button>
+          </EmptyState>
         )}
       </div>
     </div>

@@ -304,7 +304,7 @@ test('a check box of a summary is one in a note, too', async () => {
   await page.keyboard.press('Control+c')
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('- [ ] Anna writes\n- [x] Ben paid')
   await page.getByTestId('sidebar-notes').click()
-  await button('New note').click()
+  await button('New note').first().click()
   await page.locator('[contenteditable=true]:focus').waitFor()
   await page.keyboard.press('Control+v')
   const note = () =>
