@@ -13,6 +13,7 @@ function meeting(replies: string[]) {
   vi.spyOn(console, 'warn').mockReturnValue()
   const utterances: Array<{ speaker_id: number; text: string; start: number }> = []
   const askedAt: number[] = []
+  const askedFor: string[] = []
   const savePartial = vi.fn(async () => ({ success: true as const, data: undefined }))
   const left = new AbortController()
   const rolling = new RollingNotes({
@@ -20,21 +21,31 @@ function meeting(replies: string[]) {
       ({ meetingId: 'm', utterances, speakers: [], duration_seconds: utterances.length }) as never,
     notes: {
       savePartial,
-      rolling: async () => {
+      rolling: async ({ language }) => {
         askedAt.push(utterances.length)
+        askedFor.push(language)
         return { success: true, data: { text: replies.shift() ?? 'NO CHANGE', selfName: null } }
       },
     },
   })
-  async function talk(seconds: number) {
+  async function talk(seconds: number, mostSpoken = 'en') {
     for (let i = 0; i < seconds; i++) {
       utterances.push({ speaker_id: 0, text: 'two 言葉', start: i })
       vi.advanceTimersByTime(1000)
-      await rolling.tick(false, () => 'en', left.signal)
+      await rolling.tick(false, () => mostSpoken, left.signal)
     }
   }
-  return { rolling, talk, askedAt, savePartial, left }
+  return { rolling, talk, askedAt, askedFor, savePartial, left }
 }
+
+test('notes stay in the language that they began in, though another one is spoken most later', async () => {
+  const { rolling, talk, askedFor } = meeting(['NO CHANGE', '## 計画\n- 出荷 [1]', '## Plan\n- Ship [99]'])
+  await talk(45, 'en')
+  await talk(60, 'ja')
+  await talk(120, 'en')
+  expect(askedFor).toEqual(['English', 'Japanese', 'Japanese'])
+  expect(rolling.state.getState().language).toBe('ja')
+})
 
 test('replies in the wrong form leave the notes, are retried ever later, and are reported after three', async () => {
   const { rolling, talk, askedAt, savePartial } = meeting(['## Plan\n- Ship [1]', 'Sure!', '{}', ''])

@@ -78,7 +78,8 @@ export class RollingNotes {
     this.#forceNext = false
     this.state.setState({ generating: true })
     try {
-      await this.#update(context, language(), signal)
+      // topics that a reply doesn't mention stay as they are, so another language would mix with theirs
+      await this.#update(context, sections.length > 0 ? this.state.getState().language : language(), signal)
       this.#failures = 0
     } catch (error) {
       console.warn('[LiveNotes] update failed:', messageOf(error))
