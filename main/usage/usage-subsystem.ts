@@ -74,7 +74,11 @@ export function createUsageSubsystem({ folders, device, account, backend }: Usag
       }
       isLaunch = false
     },
-    startDeferred: () => analytics.track('App Opened'),
+    startDeferred: () => {
+      analytics.track('App Opened')
+      // once more if it was refused before
+      analytics.track('First Sign-In', { once: 'account' })
+    },
     resume: () => events.flush(),
     quit: () => void events.flush(),
   }

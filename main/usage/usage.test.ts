@@ -1,7 +1,8 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { setTimeout } from 'node:timers/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { backendWith } from '../../tests/support/backend.ts'
 import { AccountTracker } from '../basics/account-scope.ts'
 import { AnalyticsClient } from './analytics-client.ts'
@@ -10,6 +11,7 @@ import { recoverDownloadId } from './download-id.ts'
 import { EventQueue } from './event-queue.ts'
 import { InstallTracker } from './install-tracker.ts'
 import { dictationUsageEvent, type UsageEvent, validateUsageEvent } from './usage-events.ts'
+import { createUsageSubsystem } from './usage-subsystem.ts'
 
 const at = '2026-03-01T09:30:00.000Z'
 const folder = () => mkdtempSync(join(tmpdir(), 'usage-'))
@@ -84,6 +86,36 @@ test('a once marker is written only for an accepted report, and for its own acco
   tracker.set({ userId: 'ben', email: null })
   client.track('First Sign-In', { once: 'account' })
   await expect.poll(() => sent).toEqual(['anna', 'anna', 'anna', 'ben'])
+})
+
+test('a first sign-in that was refused is reported at the next start, and then no more', async () => {
+  vi.stubEnv('PELLWYN_USERDATA_DIR', '')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const folders = { userData: folder(), documents: '', downloads: folder(), logs: '' }
+  const anna = { userId: 'anna', email: null }
+  async function start(wasSignedIn: boolean, status: number): Promise<number> {
+    const sent: string[] = []
+    const tracker = new AccountTracker()
+    const receive = async (_: unknown, request?: RequestInit) => {
+      sent.push(JSON.parse(String(request?.body)).metric)
+      return new Response(null, { status })
+    }
+    const usage = createUsageSubsystem({
+      folders,
+      device: { backendDeviceId: () => 'device', deviceContext: () => ({}) } as never,
+      account: tracker.current,
+      backend: backendWith('', receive, () => tracker.current().userId),
+    })
+    tracker.follow(scope => usage.followAccount?.(scope))
+    tracker.set(wasSignedIn ? anna : { userId: null, email: null })
+    usage.startDeferred?.()
+    tracker.set(anna)
+    await setTimeout(50)
+    return sent.filter(metric => metric === 'First Sign-In').length
+  }
+  expect(await start(false, 500)).toBe(1)
+  expect(await start(true, 200)).toBe(1)
+  expect(await start(true, 200)).toBe(0)
 })
 
 test.each([
