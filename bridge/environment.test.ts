@@ -5,6 +5,7 @@ const facts = {
   platform: 'linux',
   appVersion: '1',
   profileFolder: '',
+  launchId: '1',
   webBase: 'https://built.in',
   dataReceivers: { ownSpeech: 'Soniox', ownModel: 'OpenRouter' },
 }

@@ -16,6 +16,8 @@ export interface PageEnvironment {
   tavrineEnv: 'test' | 'production'
   /** A profile for a test or a trial: no tours, no first-run notes, nothing counted. */
   isEphemeralProfile: boolean
+  /** Another one at each start of the application; its windows may close and open again meanwhile. */
+  launchId: string
   webBase: string
   dataReceivers: DataReceivers
 }
@@ -30,7 +32,7 @@ export function pageSwitches(args: readonly string[]): string[] {
 
 export function pageEnvironment(
   pageArguments: readonly string[],
-  facts: Pick<PageEnvironment, 'platform' | 'appVersion' | 'webBase' | 'dataReceivers'> & {
+  facts: Pick<PageEnvironment, 'platform' | 'appVersion' | 'launchId' | 'webBase' | 'dataReceivers'> & {
     profileFolder: string | undefined
   },
 ): PageEnvironment {
@@ -40,6 +42,7 @@ export function pageEnvironment(
     appVersion: facts.appVersion,
     tavrineEnv: pageArguments.includes(TEST_SWITCH) ? 'test' : 'production',
     isEphemeralProfile: Boolean(facts.profileFolder),
+    launchId: facts.launchId,
     webBase: given || facts.webBase,
     dataReceivers: facts.dataReceivers,
   }

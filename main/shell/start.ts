@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { pageEnvironment } from '../../bridge/environment.ts'
 import { APP_URL_SCHEME } from '../../common/auth.ts'
@@ -134,6 +135,7 @@ function pageAnswers({
     platform: process.platform,
     appVersion: version,
     profileFolder,
+    launchId: randomUUID(),
     webBase: hosts.webBase,
     dataReceivers: dataReceivers(endpoints),
   }

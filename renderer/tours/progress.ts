@@ -1,4 +1,5 @@
 import { fieldsOf, parseJson } from '../../common/values.ts'
+import { bridge } from '../bridge/pellwyn.ts'
 import { readStored, writeStored } from '../kit/page-storage.ts'
 
 const DICTATION_KEY = 'tavrine.tour.dictation.v1'
@@ -19,25 +20,9 @@ function companyTourProgress(userId: string): { done: boolean; skips: number } {
   return { done: done === true, skips: Number.isInteger(skips) ? Number(skips) : 0 }
 }
 
-function wasSkippedThisLaunch(): boolean {
-  try {
-    return sessionStorage.getItem(SKIPPED_KEY) === '1'
-  } catch {
-    return false
-  }
-}
-
-function skipThisLaunch(): void {
-  try {
-    sessionStorage.setItem(SKIPPED_KEY, '1')
-  } catch {
-    // then it may come back in this launch
-  }
-}
-
 export function isCompanyTourDue(userId: string): boolean {
   const { done, skips } = companyTourProgress(userId)
-  return !done && skips < COMPANY_TOUR_MAX_SKIPS && !wasSkippedThisLaunch()
+  return !done && skips < COMPANY_TOUR_MAX_SKIPS && readStored(SKIPPED_KEY) !== bridge()?.launchId
 }
 
 export function recordCompanyTourEnd(userId: string, how: 'done' | 'skipped'): void {
@@ -45,7 +30,7 @@ export function recordCompanyTourEnd(userId: string, how: 'done' | 'skipped'): v
   if (how === 'done') progress.done = true
   else {
     progress.skips++
-    skipThisLaunch()
+    writeStored(SKIPPED_KEY, bridge()?.launchId ?? '')
   }
   writeStored(COMPANY_KEY, JSON.stringify({ ...progressOfAll(), [userId]: progress }))
 }

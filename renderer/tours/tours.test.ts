@@ -4,8 +4,8 @@ import { isCompanyTourDue, isDictationTourDone, recordCompanyTourEnd } from './p
 
 afterEach(() => vi.unstubAllGlobals())
 
-function stubStorage(name: string, items: Record<string, string> = {}) {
-  vi.stubGlobal(name, {
+function stubStorage(items: Record<string, string>) {
+  vi.stubGlobal('localStorage', {
     getItem: (key: string) => items[key] ?? null,
     setItem: (key: string, value: string) => Object.assign(items, { [key]: value }),
   })
@@ -34,14 +34,14 @@ test.each([
 })
 
 test('a skip holds for this launch, and three hold for good', () => {
-  stubStorage('localStorage', { 'tavrine.tour.enterprise.v1': '[broken' })
+  stubStorage({ 'tavrine.tour.enterprise.v1': '[broken' })
   for (let launch = 0; launch < 3; launch++) {
-    stubStorage('sessionStorage')
+    vi.stubGlobal('pellwyn', { launchId: `${launch}` })
     expect(isCompanyTourDue('ann')).toBe(true)
     recordCompanyTourEnd('ann', 'skipped')
     expect(isCompanyTourDue('bob')).toBe(false)
   }
-  stubStorage('sessionStorage')
+  vi.stubGlobal('pellwyn', { launchId: '3' })
   expect([isCompanyTourDue('ann'), isCompanyTourDue('bob')]).toEqual([false, true])
   recordCompanyTourEnd('bob', 'done')
   expect([isCompanyTourDue('ann'), isCompanyTourDue('bob')]).toEqual([false, false])
