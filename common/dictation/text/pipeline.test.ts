@@ -84,7 +84,8 @@ cases(
   Hi, um, are you free? => Hi, are you free?
   Good morning everyone, um. => Good morning everyone.
   Hi my name is, um, Ben. => Hi my name is Ben.
-  Anna Meyer, um, is here today. => Anna Meyer is here today.`,
+  Anna Meyer, um, is here today. => Anna Meyer is here today.
+  Hello , are you free ? => Hello, are you free?`,
 )
 
 const other = `
@@ -94,6 +95,7 @@ const other = `
   Die Monats- und die Wochennamen. Ah, er ruft an an jenem Tag.
   Jag bor i Sverige.
   Москва — столица России.
+  Bonjour, tu es libre ?
   Veja um exemplo.`
 cases(
   'in Chinese',
@@ -127,7 +129,7 @@ cases(
   text => cleanForInsert(text, { ...docs, category: 'code' }),
   `
   run a -- b. => run a -- b
-  git add .`,
+  cat .env ; git add .`,
 )
 cases(
   'inside a sentence',
@@ -145,7 +147,7 @@ cases(
   'verbatim',
   text => verbatimCleanup(text, docs),
   `
-  um I think, scratch that => I think, scratch that
+  um I think , scratch that => I think, scratch that
   Um, so cooper netties => So Kubernetes`,
 )
 

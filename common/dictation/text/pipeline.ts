@@ -72,7 +72,8 @@ export function verbatimCleanup(spoken: string, context: CleanupContext): string
   const snippet = matchSnippet(spoken, context.snippets)
   if (snippet) return snippet.text
   const holder = new PlaceholderHolder()
-  const text = removeFillers(applyLexicon(spoken.normalize('NFC'), context, holder, true), context.languages)
+  const heard = closeUpMarks(applyLexicon(spoken.normalize('NFC'), context, holder, true), context)
+  const text = removeFillers(heard, context.languages)
     .replace(/^[\s,]+/, '')
     .replace(/\s{2,}/g, ' ')
     .trim()
@@ -93,6 +94,13 @@ function applyLexicon(
     : text
 }
 
+/** Other languages have a space there, and so has "git add ." */
+function closeUpMarks(text: string, { category, languages }: CleanupContext): string {
+  return isEnglish(languages) && !isTechnical(category)
+    ? text.replace(/(?<!\s)\s+(?=[,.!?;:]+["”]?(?!\S))/g, '')
+    : text
+}
+
 /** The text still holds placeholders. Undefined when nothing was said. */
 function localCleanup(
   spoken: string,
@@ -101,8 +109,8 @@ function localCleanup(
 ): { text: string; holder: PlaceholderHolder } | undefined {
   const { category, languages } = context
   const holder = new PlaceholderHolder()
-  let text = applyLexicon(toHalfWidth(spoken.normalize('NFC')), context, holder, options.dictionary)
-  text = applySpokenCorrections(removeFillers(text, languages))
+  const heard = applyLexicon(toHalfWidth(spoken.normalize('NFC')), context, holder, options.dictionary)
+  let text = applySpokenCorrections(removeFillers(closeUpMarks(heard, context), languages))
   if (isEnglish(languages)) text = applyRestarts(text)
   text = text.replace(/^(?:[\s、。,]|\.(?!\p{L}))+/u, '').replace(/[ \t]+/g, ' ')
   if (!/[\p{L}\p{N}]/u.test(text)) return undefined
