@@ -212,6 +212,21 @@ test('a tap reaches nobody; a double press is hands-free; a held key ends with i
   expect(rig.sockets[2]?.sent.at(-1)).toBe('{"type":"finalize"}')
 })
 
+test('hands-free ends with its own keys, also where the first of them ends it', async () => {
+  rig.settings.bindings = changeBinding(rig.settings.bindings, 'hold', { style: 'hold' })
+  const phases: string[] = []
+  for (let press = 0; press < 3; press++) {
+    rig.key('keyDown')
+    await wait(500)
+    rig.key('keyDown', 'handsFree')
+    rig.key('keyUp', 'handsFree')
+    rig.key('keyUp')
+    await wait(500)
+    phases.push(rig.controller.pill.view.phase)
+  }
+  expect(phases).toEqual(['handsFree', 'working', 'handsFree'])
+})
+
 test('sound captured up to 100 ms after the release still counts, however late it arrives', async () => {
   await rig.begin('hold', {}, 0)
   rig.controller.onFrame(Buffer.alloc(640), 0.1, Date.now())

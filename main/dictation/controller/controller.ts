@@ -44,6 +44,8 @@ export class DictationController {
   /** Those that aren't over, as they were spoken. */
   #dictations: ActiveDictation[] = []
   #stoppedAt = 0
+  /** The held key that ended hands-free, while it is down: the hands-free key behind it belongs to that press. */
+  #endedBy: BindingAction | null = null
   #lastLevelAt = 0
   #lastWarmAt = 0
   #helperClockOffset = Infinity
@@ -99,6 +101,7 @@ export class DictationController {
     if (status === 'ready' || status === 'stopped') this.pill.clearError('reconnecting')
     if (status === 'ready') return this.configureHelper()
     // no key could end it any more
+    this.#endedBy = null
     this.#preRoll.drop()
     this.#active?.keyReleased.resolve()
     this.#active?.run.dispatch({ type: this.#active.state === 'arming' ? 'cancel' : 'finish' })
@@ -203,8 +206,14 @@ export class DictationController {
       this.#active.isKeyDown = false
       this.#active.keyReleased.resolve()
     }
+    if (type === 'up' && action === this.#endedBy) this.#endedBy = null
+    if (action === 'handsFree' && this.#endedBy) return
     const styleOf = (of: BindingAction) => bindingOf(ports.settings().bindings, of)?.style ?? 'hold'
-    for (const command of hotkeyCommands({ type, action }, this.#view(), styleOf)) this.#obey(command, t)
+    const view = this.#view()
+    for (const command of hotkeyCommands({ type, action }, view, styleOf)) {
+      if (command.type === 'press' && view.phase === 'handsFree') this.#endedBy = action
+      this.#obey(command, t)
+    }
   }
 
   #view(): SessionView {
