@@ -54,7 +54,7 @@ export const dictation = {
   /** For the pill's page, which is dictation's microphone. */
   capture: {
     onStart: listener<{ deviceId: string | null }, 'dictation:captureStart'>('dictation:captureStart'),
-    onStop: signal('dictation:captureStop'),
+    onStop: listener<{ warmMs: number }, 'dictation:captureStop'>('dictation:captureStop'),
     audio: send<[pcm: Uint8Array, rms: number, meta: { at: number; ctx: number }]>('dictation:captureAudio'),
     failed: send<[errorName: string]>('dictation:captureFailed'),
     openPort: port('dictation:capturePort', DICTATION_PORT_MESSAGE),

@@ -47,6 +47,7 @@ export type DictationSettings = typeof SWITCHES & {
   languageHints: string[]
   styles: CategoryStyles
   historyRetentionDays: (typeof HISTORY_RETENTION_CHOICES)[number]
+  warmSeconds: number
   /** Null: the microphone of meetings. */
   micDeviceId: string | null
   sttModel: 'auto' | (typeof KNOWN_STT_MODELS)[number]
@@ -62,7 +63,7 @@ export function normalizeDictationSettings(value: unknown, keyLayout: KeyLayout)
   const switches = { ...SWITCHES }
   for (const name of Object.keys(SWITCHES) as Array<keyof typeof SWITCHES>)
     if (typeof given[name] === 'boolean') switches[name] = given[name]
-  const { micDeviceId } = given
+  const { warmSeconds, micDeviceId } = given
   return {
     ...switches,
     saveAudio: switches.historyEnabled && switches.saveAudio,
@@ -71,6 +72,9 @@ export function normalizeDictationSettings(value: unknown, keyLayout: KeyLayout)
     languageHints: normalizeHints(given.languageHints),
     styles: normalizeStyles(given.styles),
     historyRetentionDays: oneOf(HISTORY_RETENTION_CHOICES, given.historyRetentionDays, 30),
+    warmSeconds: Number.isFinite(warmSeconds)
+      ? Math.max(0, Math.min(300, Math.round(Number(warmSeconds))))
+      : 30,
     micDeviceId:
       typeof micDeviceId === 'string' && micDeviceId && micDeviceId.length <= 256 ? micDeviceId : null,
     sttModel: oneOf<DictationSettings['sttModel']>(KNOWN_STT_MODELS, given.sttModel, 'auto'),

@@ -76,7 +76,7 @@ export class DictationApp {
       sendToHelper: command => this.helper.send(command),
       capture: {
         start: () => this.pillWindow.startCapture(this.settings().micDeviceId),
-        stop: () => this.pillWindow.stopCapture(),
+        stop: warmMs => this.pillWindow.stopCapture(warmMs),
       },
       api: this.api,
       remoteSttModel: () => this.api.remoteSttModel ?? store.sttModel,
@@ -109,6 +109,7 @@ export class DictationApp {
   }
 
   resume(): void {
+    this.controller.closeWarmMicrophone()
     this.#askModel()
     this.account?.purgeHistory()
   }
@@ -136,6 +137,7 @@ export class DictationApp {
   openAccount({ userId, signal }: AccountScope): void {
     if (this.account?.signal === signal) return
     this.account = null
+    this.controller.closeWarmMicrophone()
     this.#keys.clear()
     if (userId) {
       this.account = new DictationAccount(userId, signal, {
@@ -174,6 +176,8 @@ export class DictationApp {
       )
     }
     this.#applyEnabled()
+    if (settings.micDeviceId !== before.micDeviceId || settings.warmSeconds !== before.warmSeconds)
+      this.controller.closeWarmMicrophone()
     this.controller.configureHelper()
     if (settings.historyRetentionDays !== before.historyRetentionDays) this.account?.purgeHistory()
     this.broadcastState()

@@ -105,9 +105,9 @@ export class PillWindow {
     this.#send('dictation:captureStart', this.#capture)
   }
 
-  stopCapture(): void {
+  stopCapture(warmMs: number): void {
     this.#capture = null
-    this.#send('dictation:captureStop')
+    this.#send('dictation:captureStop', { warmMs })
   }
 
   playSound(kind: DictationSound): void {

@@ -4,7 +4,7 @@ import { Button } from '../kit/Button.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { Message } from '../kit/Message.tsx'
 import { Section, SettingsRow } from '../kit/Section.tsx'
-import { SwitchRow } from '../kit/SettingRows.tsx'
+import { SelectRow, SwitchRow } from '../kit/SettingRows.tsx'
 import { useMeetingStore } from '../store/meeting-store.ts'
 import { useTranslate } from '../texts/language.tsx'
 import { DictationOnboarding } from './DictationOnboarding.tsx'
@@ -15,6 +15,8 @@ import { DictationKeysSection } from './sections/KeysSection.tsx'
 import { needsPermissions, PermissionRows } from './sections/PermissionRows.tsx'
 import { DictationSnippetsSection } from './sections/SnippetsSection.tsx'
 import { DictationStyleSection } from './sections/StyleSection.tsx'
+
+const WARM_CHOICES = [0, 30, 120, 300] as const
 
 export function DictationSettingsCard() {
   const t = useTranslate()
@@ -79,6 +81,13 @@ export function DictationSettingsCard() {
           value={settings.enabled && settings.launchAtLogin}
           disabled={!settings.enabled}
           onChange={launchAtLogin => updateSettings({ launchAtLogin, launchAtLoginDecided: true })}
+        />
+        <SelectRow<number>
+          title={t('dictation.other.warm')}
+          description={t('dictation.other.warmDesc')}
+          value={settings.warmSeconds}
+          choices={WARM_CHOICES.map(seconds => [seconds, t(`dictation.other.warm${seconds}`)] as const)}
+          onChange={warmSeconds => updateSettings({ warmSeconds })}
         />
       </Section>
       {settingUp && <DictationOnboarding state={state} onClose={() => setSettingUp(false)} />}

@@ -97,7 +97,7 @@ function newMeeting() {
   }
 }
 
-const MICROPHONE_KEY = 'tavrine.selectedMicId'
+export const MICROPHONE_KEY = 'tavrine.selectedMicId'
 /** The microphone chosen last on this computer; "default" follows the system. */
 export const storedMicId = () => readStored(MICROPHONE_KEY) || 'default'
 

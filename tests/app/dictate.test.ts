@@ -97,6 +97,26 @@ test('what is said while the key is still down is part of the dictation', inReal
   expect((await newest())?.speechSec).toBeGreaterThan(1.2)
 })
 
+test(
+  'the microphone stays ready after a dictation, deaf, until the user wants it closed',
+  inRealTime,
+  async () => {
+    await user.openTerminal()
+    await user.script('Hello.')
+    await user.begin()
+    await user.desktop.keys(`sleep 0.5 key ${RIGHT_CTRL}`)
+    await expect.poll(newest).toMatchObject({ raw: 'Hello.' })
+    await user.sound.say(sentence)
+    await user.begin()
+    await user.desktop.keys(`sleep 0.5 key ${RIGHT_CTRL}`)
+    await expect.poll(newest).toMatchObject({ outcome: 'empty' })
+    expect(await user.sound.isMicrophoneOpen()).toBe(true)
+    for (const warmSeconds of [0, 30])
+      await user.app.page.evaluate(changes => pellwyn.dictation.setSettings(changes), { warmSeconds })
+    await expect.poll(() => user.sound.isMicrophoneOpen()).toBe(false)
+  },
+)
+
 test("the pill's button finishes without taking the focus", inRealTime, async () => {
   const terminal = await user.openTerminal()
   await user.script('list the files.')

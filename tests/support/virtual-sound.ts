@@ -117,6 +117,16 @@ export class VirtualSound {
     await this.#run('pactl', 'set-default-source', 'microphone')
   }
 
+  async isMicrophoneOpen(): Promise<boolean> {
+    const [sources, listeners] = await Promise.all(
+      ['sources', 'source-outputs'].map(
+        async kind => (await this.#run('pactl', 'list', 'short', kind)).stdout,
+      ),
+    )
+    const id = /^\d+(?=\tmicrophone\t)/m.exec(sources ?? '')?.[0]
+    return new RegExp(`^\\d+\\t${id}\\t`, 'm').test(listeners ?? '')
+  }
+
   /** From now on the computer plays there. */
   async plugIn(output: string): Promise<void> {
     const name = `sink_properties=device.description=${capitalised(output)}`

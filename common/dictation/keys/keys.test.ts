@@ -81,6 +81,7 @@ test('wrong settings take their defaults', () => {
   expect(normalizeDictationSettings(given, 'win32')).toEqual({
     ...normalizeDictationSettings({}, 'win32'),
     historyEnabled: false,
+    warmSeconds: 300,
     languageHints: ['en'],
   })
 })

@@ -39,6 +39,7 @@ async function createRig() {
     memoryOpen: true,
     clipboard: '',
     microphone: false,
+    warmMs: 0,
     field: {} as Partial<FocusedContext>,
   }
   const notes: string[] = []
@@ -79,7 +80,7 @@ async function createRig() {
     sendToHelper: command => commands.push(command) > 0,
     capture: {
       start: () => Object.assign(world, { microphone: true }),
-      stop: () => Object.assign(world, { microphone: false }),
+      stop: warmMs => Object.assign(world, { microphone: false, warmMs }),
     },
     remoteSttModel: () => null,
     keys: { take: async () => 'key', warm: () => {} },
@@ -514,6 +515,32 @@ test("what is said before the key's release belongs to the dictation; after a sh
   rig.world.meeting = true
   armed(true)
   expect(rig.world.microphone).toBe(false)
+})
+
+test('a dictation keeps the microphone ready, and a shortcut neither does nor changes that', async () => {
+  const shortcuts = [
+    () => {
+      for (const on of [true, false]) rig.controller.onHelperEvent({ evt: 'armed', on })
+    },
+    () => {
+      rig.key('keyDown', 'quickNote')
+      rig.controller.onHelperEvent({ evt: 'cancel', reason: 'otherKey' })
+    },
+  ]
+  const warmAfter = (work: () => unknown) => {
+    rig.world.warmMs = -1
+    work()
+    return rig.world.warmMs
+  }
+  expect(shortcuts.map(warmAfter)).toEqual([0, 0])
+  await rig.begin()
+  expect(warmAfter(() => rig.controller.finish())).toBe(30_000)
+  await wait(10_000)
+  // a frame that was still on its way
+  const late = () => rig.controller.onFrame(Buffer.alloc(640))
+  expect([...shortcuts, late].map(warmAfter)).toEqual([20_000, 20_000, 20_000])
+  rig.controller.closeWarmMicrophone()
+  expect([late, ...shortcuts].map(warmAfter)).toEqual([0, 0, 0])
 })
 
 test.each(['quickNote', 'hold'] as const)('a shortcut that begins like %s leaves no trace', async action => {

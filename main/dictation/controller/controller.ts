@@ -48,6 +48,8 @@ export class DictationController {
   #endedBy: BindingAction | null = null
   #lastLevelAt = 0
   #lastWarmAt = 0
+  /** The last dictation keeps the microphone open until then; a mere shortcut changes nothing about it. */
+  #micWarmUntil = 0
   #helperClockOffset = Infinity
   #helperFrames = 0
 
@@ -57,7 +59,11 @@ export class DictationController {
       this.#preRoll.isOpen || this.#dictations.some(each => each.run.current.capturing)
     const capture = {
       start: ports.capture.start,
-      stop: () => (isRecording() ? undefined : ports.capture.stop()),
+      stop: (warmMs: number) => {
+        const now = Date.now()
+        this.#micWarmUntil = Math.max(this.#micWarmUntil, now + warmMs)
+        if (!isRecording()) ports.capture.stop(this.#micWarmUntil - now)
+      },
     }
     this.#ports = { ...ports, capture }
     this.pill = new PillState(ports.onPill)
@@ -171,6 +177,12 @@ export class DictationController {
     if (this.#active?.frames) return this.finish()
     this.cancel()
     this.pill.error('micUnavailable')
+  }
+
+  /** Closes it at once, unless somebody is dictating. */
+  closeWarmMicrophone(): void {
+    this.#micWarmUntil = 0
+    this.#ports.capture.stop(0)
   }
 
   finish(): void {

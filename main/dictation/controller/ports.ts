@@ -19,7 +19,8 @@ export interface ControllerPorts {
   account: () => DictationAccount | null
   isMeetingRecording: () => boolean
   sendToHelper: SendToHelper
-  capture: { start: () => void; stop: () => void }
+  /** `stop` keeps the microphone open that long for the next dictation, though nobody listens. */
+  capture: { start: () => void; stop: (warmMs: number) => void }
   api: Pick<DictationApi, 'clean' | 'command' | 'transcribe' | 'warm'>
   remoteSttModel: () => string | null
   keys: { take: () => Promise<string>; warm: () => void }

@@ -35,7 +35,7 @@ export class PreRoll {
   /** A frame that nobody wants closes the microphone. */
   add(frame: Frame): void {
     if (this.#open && frame.recvAt - this.#open.since <= MAX_MS) this.#open.frames.push(frame)
-    else if (!this.drop()) this.#capture.stop()
+    else if (!this.drop()) this.#capture.stop(0)
   }
 
   /** Hands the open microphone over to a dictation. */
@@ -49,7 +49,7 @@ export class PreRoll {
   drop(): boolean {
     if (!this.#open) return false
     this.#open = null
-    this.#capture.stop()
+    this.#capture.stop(0)
     return true
   }
 }

@@ -46,7 +46,8 @@ export function sessionHost(
     /** Resolves when the text may be written. */
     awaitTurn: async () => active.turn,
     startCapture: ports.capture.start,
-    stopCapture: ports.capture.stop,
+    stopCapture: () =>
+      ports.capture.stop(active.run.current.outcome === 'ignored' ? 0 : ports.settings().warmSeconds * 1000),
     onState,
 
     sttOptions(): SttOptions {

@@ -39,12 +39,12 @@ function usePillView(): PillView {
       capture.onStart(({ deviceId }) => {
         opening = microphone.start(deviceId)
       }),
-      capture.onStop(() => microphone.stop()),
+      capture.onStop(({ warmMs }) => microphone.stop(warmMs)),
     ]
     pill.ready()
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe()
-      microphone.stop()
+      microphone.stop(0)
     }
   }, [])
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { isLidClosed, listDevices } from '../../capture/microphone.ts'
 import { chooseDefaultMic } from '../../capture/microphone-choice.ts'
 import { stopTracks } from '../../kit/behaviour/stop-tracks.ts'
-import { storedMicId } from '../../store/meeting-store.ts'
+import { MICROPHONE_KEY, storedMicId } from '../../store/meeting-store.ts'
 import { buildCaptureGraph, type CaptureGraph, type CaptureSink } from './capture-graph.ts'
 
 function dictationMicConstraints(deviceId: string | null): MediaStreamConstraints {
@@ -21,37 +21,54 @@ async function betterDefaultMic(): Promise<string | null> {
 }
 
 /**
- * Dictation's microphone, open only from `start` to `stop`. Everything else is made ahead, since the user begins
- * to speak with the key press.
+ * Dictation's microphone, heard only from `start` to `stop`, and open for as long afterwards as `stop` says.
+ * Everything else is made ahead, since the user begins to speak with the key press.
  */
 export class DictationMicCapture {
   readonly #sink: CaptureSink
   readonly #graph: Promise<CaptureGraph>
   #defaultMic = betterDefaultMic()
+  #microphone: { id: string | null; stream: MediaStream } | null = null
+  /** A new one for each dictation: it holds nothing that was said before. */
   #source: MediaStreamAudioSourceNode | null = null
+  #closing: ReturnType<typeof setTimeout> | undefined
   /** Only the newest start counts. */
   #generation = 0
 
   constructor(sink: CaptureSink) {
     this.#sink = sink
     this.#graph = buildCaptureGraph(sink)
-    navigator.mediaDevices.addEventListener('devicechange', () => this.#chooseDefault())
+    const closeUnheard = () => !this.#source && this.#close()
+    navigator.mediaDevices.addEventListener('devicechange', () => {
+      this.#chooseDefault()
+      closeUnheard()
+    })
+    // the user chose another one for meetings, which may be ours too
+    window.addEventListener('storage', ({ key }) => key === MICROPHONE_KEY && closeUnheard())
   }
 
   async start(deviceId: string | null): Promise<void> {
-    this.#release()
+    this.#disconnect()
     const generation = this.#generation
     try {
       const graph = await this.#graph
       if (generation !== this.#generation) return
       graph.reset()
       void graph.context.resume()
-      const stream = await this.#open(deviceId || storedMicId())
-      if (generation !== this.#generation) return stopTracks(stream)
+      const wanted = deviceId || storedMicId()
+      const id = wanted === 'default' ? await this.#defaultMic : wanted
+      if (generation !== this.#generation) return
+      if (!this.#microphone?.stream.active || this.#microphone.id !== id) {
+        this.#close()
+        const stream = await this.#open(id)
+        if (generation !== this.#generation) return stopTracks(stream)
+        this.#microphone = { id, stream }
+      }
+      const { stream } = this.#microphone
       this.#source = graph.context.createMediaStreamSource(stream)
       this.#source.connect(graph.input)
       const [track] = stream.getAudioTracks()
-      track?.addEventListener('ended', () => this.#sink.failed('ended'))
+      if (track) track.onended = () => this.#source && this.#sink.failed('ended')
       console.log(
         `[Dictation] capture ${graph.mode} rate=${graph.context.sampleRate} input=${track?.getSettings().sampleRate ?? '?'}`,
       )
@@ -60,18 +77,25 @@ export class DictationMicCapture {
     }
   }
 
-  stop(): void {
+  stop(warmMs: number): void {
     // the lid may have been closed or opened since
     if (this.#source) this.#chooseDefault()
-    this.#release()
+    this.#disconnect()
+    if (warmMs > 0) this.#closing = setTimeout(() => this.#close(), warmMs)
+    else this.#close()
     this.#graph.then(graph => graph.context.suspend()).catch(() => {})
   }
 
-  #release(): void {
+  #disconnect(): void {
     this.#generation++
+    clearTimeout(this.#closing)
     this.#source?.disconnect()
-    stopTracks(this.#source?.mediaStream ?? null)
     this.#source = null
+  }
+
+  #close(): void {
+    stopTracks(this.#microphone?.stream ?? null)
+    this.#microphone = null
   }
 
   /** This may take a second, in which the user begins to speak again: until then the last choice holds. */
@@ -82,9 +106,8 @@ export class DictationMicCapture {
     })
   }
 
-  async #open(wanted: string): Promise<MediaStream> {
+  async #open(id: string | null): Promise<MediaStream> {
     const open = (id: string | null) => navigator.mediaDevices.getUserMedia(dictationMicConstraints(id))
-    const id = wanted === 'default' ? await this.#defaultMic : wanted
     const openAny = () => (id ? open(id).catch(() => open(null)) : open(null))
     return openAny().catch(async error => {
       if (error.name !== 'NotFoundError') throw error

@@ -170,6 +170,13 @@ export const dictation = {
     soundsDesc: 'A soft tone when dictation starts and stops.',
     launchAtLogin: 'Open Tavrine at login',
     launchAtLoginDesc: 'Starts quietly in the background so dictation is ready.',
+    warm: 'Keep the microphone ready',
+    warmDesc:
+      'The microphone stays on for a short time after each dictation, so you can start talking the moment you press the key. The microphone indicator stays lit while it does.',
+    warm0: 'Off',
+    warm30: '30 seconds',
+    warm120: '2 minutes',
+    warm300: '5 minutes',
   },
   permissions: {
     title: 'Permissions',

@@ -174,6 +174,13 @@ export const dictation: typeof English = {
     soundsDesc: '音声入力の開始と終了を、小さな音で知らせます。',
     launchAtLogin: 'ログイン時にTavrineを開く',
     launchAtLoginDesc: 'バックグラウンドで静かに起動し、いつでも音声入力を使えるようにします。',
+    warm: 'マイクを待機させておく',
+    warmDesc:
+      '音声入力のあとも少しの間マイクをオンにしておくので、キーを押した瞬間から話せます。その間は、マイク使用中の表示が出たままになります。',
+    warm0: 'オフ',
+    warm30: '30秒',
+    warm120: '2分',
+    warm300: '5分',
   },
   permissions: {
     title: '権限',
