@@ -196,6 +196,7 @@ export class DictationApp {
       if (this.account) this.#keys.warm()
     } else {
       this.controller.cancel()
+      this.controller.closeWarmMicrophone()
       this.controller.pill.dismiss()
       if (!this.onboardingHold) this.helper.stop()
       void this.pillWindow.close()
