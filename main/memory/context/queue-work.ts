@@ -84,14 +84,22 @@ export function enqueueMeeting(ctx: MemoryContext, meetingId: string): void {
   if (row?.content_hash) queueExtraction(ctx, row, false)
 }
 
-/** A meeting may arrive from another device before the contacts who spoke in it. */
+/** A meeting may arrive from another device before the contacts who spoke in it, or be read while they are hidden. */
 export function queueMeetingsOfNewcomers(ctx: MemoryContext, before: VaultStore): void {
-  const newcomers = Object.values(ctx.identity.store.entities).filter(({ id }) => !before.entities[id])
+  const newcomers = Object.values(ctx.identity.store.entities).filter(({ id, archived }) => {
+    const known = before.entities[id]
+    return !known || (known.archived && !archived)
+  })
   const names = new Set(newcomers.flatMap(({ name, aliases }) => [name, ...aliases]).map(normalizeNameKey))
   const unknown = ctx.db.all<MeetingSpeakerRow>('SELECT * FROM meeting_speakers WHERE entity_id IS NULL')
   const named = unknown.filter(({ label }) => names.has(normalizeNameKey(label)))
-  for (const meetingId of new Set(named.map(({ meeting_id }) => meeting_id)))
-    queueIndex(ctx, meetingId, { force: true })
+  for (const meetingId of new Set(named.map(({ meeting_id }) => meeting_id))) {
+    // older meetings that are still to be read by the model keep to the daily limit
+    const isFresh = ['index', 'extract'].some(
+      kind => ctx.jobs.payloadOf(`${kind}:${meetingId}`)?.backfill === false,
+    )
+    queueIndex(ctx, meetingId, { force: true, backfill: !isFresh })
+  }
 }
 
 export function onMeetingEvent(ctx: MemoryContext, kind: MeetingEventKind, meetingId: string): void {

@@ -11,7 +11,7 @@ import {
 } from '../../../common/memory/edits.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { MemoryContext } from '../context/context.ts'
-import { onMeetingEvent, queueReconcile } from '../context/queue-work.ts'
+import { onMeetingEvent, queueMeetingsOfNewcomers, queueReconcile } from '../context/queue-work.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { EntityRow } from '../db/row-types.ts'
 import { insertAudit } from '../rows/audit.ts'
@@ -119,7 +119,9 @@ export async function restoreEntity(ctx: MemoryContext, entityId: string): Promi
 }
 
 async function showAgain(ctx: MemoryContext, entityId: string): Promise<void> {
+  const before = ctx.identity.store
   await ctx.identity.applyOps([{ op: 'setEntityArchived', entity: entityId, archived: false }])
+  queueMeetingsOfNewcomers(ctx, before)
   ctx.emitChanged([entityId])
 }
 

@@ -2,7 +2,9 @@ import { expect, test, vi } from 'vitest'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import { learnedItem, learnedRelation, openTestMemory, TEST_NOW } from '../../../tests/support/memory.ts'
 import { merge, unmerge } from '../contacts/merge.ts'
+import { BACKFILL_MEETINGS_PER_DAY } from '../context/backfill.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
+import { setMeta } from '../db/meta.ts'
 import { addDays } from '../db/times.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
 import { USER_STATED } from '../edits/stated.ts'
@@ -291,6 +293,23 @@ test('deleting a project for good leaves what others promised for it', async () 
   learnedItem(ctx, { id: 'atlas', subjectId: 'person:ben', statement: 'Ben sends the Atlas budget' }, 'm')
   await deleteEntity(ctx, { entityId: 'project:atlas', scope: 'permanent', confirmName: 'Atlas' })
   expect(ids(db, 'items')).toContain('atlas')
+})
+
+test('who is shown again is in the meetings read meanwhile, and the model reads none of them sooner', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await withMemories()
+  const { undoToken } = await deleteEntity(ctx, { entityId: ANN, scope: 'remove_from_vault' })
+  for (const id of ['left', 'talk']) saveMeeting({ id, lines: [['Ann', 'Back again.']] })
+  await runJobs()
+  await ctx.identity.applyOps([
+    { op: 'setPersonMeetingAttendance', person: ANN, meetingId: 'left', attending: false },
+  ])
+  setMeta(db, `backfill:${TEST_NOW.slice(0, 10)}`, String(BACKFILL_MEETINGS_PER_DAY))
+  db.run(`UPDATE meetings SET extracted_hash = NULL`)
+  await undo(ctx, { undoToken: undoToken! })
+  await runJobs()
+  const attended = `SELECT meeting_id FROM meeting_entities WHERE entity_id = ? AND role = 'attendee' ORDER BY 1`
+  expect(db.column(attended, ANN)).toEqual(['edge', 'old', 'talk'])
+  expect(db.column('SELECT extracted_hash FROM meetings WHERE extracted_hash IS NOT NULL')).toEqual([])
 })
 
 test('when the identity store fails, meetings can be unlinked again', async () => {
