@@ -163,6 +163,22 @@ test.each([
   expect(swapQuestionName(question, name, other)).toBe(swapped)
 })
 
+test.each([
+  [['Tom', 'Tom Ito'], 'What did Tom Ito say about cranes?'],
+  [['Tom', 'Tom Reed'], undefined],
+])('beside Tom Reed and %j, the question offered instead is "%s"', async (others, offered) => {
+  const { ask, ctx, saveMeeting, library, runJobs } = await openHome('Answer')
+  for (const name of ['Tom Reed', ...others])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name, another: true }])
+  for (const id of ['c1', 'c2']) {
+    saveMeeting({ id, lines: [['Guest', 'The cranes are late.']] })
+    library.get(id)!.metadata.speakers[1]!.entityId = 'person:tom-reed'
+  }
+  await runJobs()
+  const { extras } = await ask('What did Tom say about cranes?')
+  expect(extras.otherPerson?.question).toBe(offered)
+})
+
 test('budgets skip what is too long and keep the lines around a hit', () => {
   const passages = [20_000, 5_000, 1_000].map(
     tokens => ({ text: 'word'.repeat(tokens), score: tokens }) as Passage,

@@ -143,12 +143,15 @@ function answerPrompt(
   return answerPrompt(ctx, request, evidence, found.slice(0, Math.floor(0.85 * found.length)), opened)
 }
 
+/** Somebody whom the question can name: others may be known only as it calls them already, or as the first one is. */
 function otherPersonOf(scope: AnswerScope | null, question: string): HomeAnswerExtras['otherPerson'] {
-  const other = scope?.reason === 'relevance' && scope.others[0]
+  if (scope?.reason !== 'relevance') return null
+  const asked = ({ name }: AnswerScope['person']) => swapQuestionName(question, scope.name, name)
+  const other = scope.others.find(each => ![question, asked(scope.person)].includes(asked(each)))
   if (!other) return null
   return {
     name: other.name,
     detail: other.disambiguator,
-    question: swapQuestionName(question, scope.name, other.name).slice(0, QUESTION_CHARS),
+    question: asked(other).slice(0, QUESTION_CHARS),
   }
 }
