@@ -49,7 +49,12 @@ export function withEdits(
   // whom it is about may have been created since the page was shown
   const fromId = change.relation?.fromId ?? editedRelation?.fromId
   const relation = editedRelation && fromId ? { ...editedRelation, fromId } : change.relation
-  return { ...change, item: item ?? change.item, relation }
+  // a promise that only gets another date keeps its words
+  const isMoved = change.action === 'supersede_item' && item?.kind === 'commitment'
+  const isReworded = item && item.statement !== change.item?.statement && !isMoved
+  // the history tells what was accepted
+  const summary = isReworded ? item.statement : change.summary
+  return { ...change, item: item ?? change.item, relation, summary }
 }
 
 /** The page lets the user edit the sentence only. */

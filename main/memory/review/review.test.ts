@@ -23,7 +23,7 @@ import { followDates } from './follow-dates.ts'
 import { ProposalTexts } from './proposal-texts.ts'
 import { decideProposal } from './proposals.ts'
 
-test('an edited proposal is stored with the value that the user wrote, on the card too', async () => {
+test('an edited proposal is stored with the value that the user wrote, on the card and in the history too', async () => {
   const memory = await scripted()
   const { ctx, hold, pending, decide, items } = memory
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Ben Lee' }])
@@ -37,6 +37,9 @@ test('an edited proposal is stored with the value that the user wrote, on the ca
     editedItem: { ...item!, statement: 'Ben Lee is now CFO.' },
   })
   expect([items(), cardOf(ctx, 'person:ben-lee')]).toEqual([['person:ben-lee role CFO'], { role: 'CFO' }])
+  expect(entityPage(ctx.readCtx(), 'person:ben-lee', [])?.changes).toMatchObject([
+    { summary: 'Ben Lee is now CFO.' },
+  ])
 })
 
 test('a date that the user corrects in a proposal is the one that is stored', async () => {
