@@ -250,6 +250,10 @@ test('a removal and a merge can be undone, but only from their own notice', asyn
     app.page,
     names.map(name => ({ op: 'upsertEntity', kind: 'person', name })),
   )
+  await editVault(
+    app.page,
+    ['Norvale', 'Norvale Ltd'].map(name => ({ op: 'upsertEntity', kind: 'org', name })),
+  )
   await nextReply('contactRemovals', JSON.stringify({ remove: ['Zoe', 'Mara Lind'] }))
   await button('Clean up').click()
   await app.page.getByRole('checkbox', { name: 'Mara Lind' }).uncheck()
@@ -261,12 +265,17 @@ test('a removal and a merge can be undone, but only from their own notice', asyn
   expect(await contacts()).toContain('Zoe')
 
   const pair = (name: string) => dialog().getByRole('region', { name })
-  const merge = async () => {
-    await pair('Rita Stone').getByRole('button', { name: 'Merge people' }).click()
-    await pair('Merge these people?').getByRole('button', { name: 'Merge people' }).click()
-    await text('Combined Rita Stone with Rita.').waitFor()
-    expect(await contacts()).not.toContain('Rita Stone')
+  const merge = async (name = 'Rita Stone', into = 'Rita', kind = 'people') => {
+    await pair(name)
+      .getByRole('button', { name: `Merge ${kind}` })
+      .click()
+    await pair(`Merge these ${kind}?`)
+      .getByRole('button', { name: `Merge ${kind}` })
+      .click()
+    await text(`Combined ${name} with ${into}.`).waitFor()
+    expect(await contacts()).not.toContain(name)
   }
+  await merge('Norvale Ltd', 'Norvale', 'entries')
   await merge()
   await button('Undo').click()
   await text('The merge was undone.').waitFor()

@@ -10,7 +10,7 @@ import { MemorySection, MutedNote, SectionLabel } from '../../memory/display/Sec
 import { useTranslate } from '../../texts/language.tsx'
 import { kindTitle } from '../contact-list.ts'
 import styles from './CleanupDialog.module.css'
-import { mergeReasons, pairNames } from './cleanup-rules.ts'
+import { mergeReasons, pairNames, textsFor } from './cleanup-rules.ts'
 import type { Cleanup } from './use-cleanup.ts'
 
 interface Props {
@@ -102,7 +102,7 @@ function PairCard({ cleanup, store, pair }: Props & { pair: MergeSuggestion }) {
   const t = useTranslate()
   return (
     <MemorySection
-      title={t('duplicates.pairQuestion', pairNames(pair, store, t))}
+      title={t(`${textsFor(pair)}.pairQuestion`, pairNames(pair, store, t))}
       help={t('duplicates.possibleMatch')}
     >
       {mergeReasons(pair, store, t).map(line => (
@@ -114,7 +114,7 @@ function PairCard({ cleanup, store, pair }: Props & { pair: MergeSuggestion }) {
           {t('duplicates.notDuplicate')}
         </Button>
         <Button variant="secondary" size="sm" onClick={() => cleanup.choosePair(pair)}>
-          {t('duplicates.merge')}
+          {t(`${textsFor(pair)}.merge`)}
         </Button>
       </div>
     </MemorySection>
@@ -129,7 +129,7 @@ function MergeConfirmation({
   const t = useTranslate()
   const names = pairNames(pair, store, t)
   return (
-    <MemorySection title={t('duplicates.mergeTitle')}>
+    <MemorySection title={t(`${textsFor(pair)}.mergeTitle`)}>
       <p>{t('duplicates.mergeDescription', names)}</p>
       <p>
         <Tag tone="accent">{t('duplicates.keepPerson', { name: names.intoName })}</Tag>
@@ -139,7 +139,7 @@ function MergeConfirmation({
           {t('common.cancel')}
         </Button>
         <Button disabled={merging} onClick={merge}>
-          {t(merging ? 'duplicates.merging' : 'duplicates.merge')}
+          {t(merging ? 'duplicates.merging' : `${textsFor(pair)}.merge`)}
         </Button>
       </div>
     </MemorySection>

@@ -11,32 +11,35 @@ const REASONS = {
   'name-prefix': 'duplicates.reasonNamePrefix',
 } as const
 
+/** Others are two organisations, projects or tools. */
+export const isOfPeople = ({ intoId }: MergeSuggestion) => intoId.startsWith('person:')
+
+/** The texts that say what a pair is. */
+export const textsFor = (pair: MergeSuggestion) => (isOfPeople(pair) ? 'duplicates' : 'duplicates.others')
+
 /** With what else is known of them, since both may have the same name. */
-export function pairNames({ intoId, fromId }: MergeSuggestion, store: VaultStore, t: Translate) {
-  const [intoName = '', fromName = ''] = [intoId, fromId].map(id => {
+export function pairNames(pair: MergeSuggestion, store: VaultStore, t: Translate) {
+  const [intoName = '', fromName = ''] = [pair.intoId, pair.fromId].map(id => {
     const entity = entityById(store, id)
     const details = entity && contactSubtitle(entity, store, t)
-    return details ? t('duplicates.person', { name: entity.name, details }) : entity?.name
+    return details ? t(`${textsFor(pair)}.person`, { name: entity.name, details }) : entity?.name
   })
   return { intoName, fromName }
 }
 
-export function mergeReasons(
-  { intoId, fromId, reason, organizationContext }: MergeSuggestion,
-  store: VaultStore,
-  t: Translate,
-): string[] {
+export function mergeReasons(pair: MergeSuggestion, store: VaultStore, t: Translate): string[] {
+  const { intoId, fromId, reason, organizationContext } = pair
   const lines = [t(REASONS[reason])]
   const [organization, other] = [intoId, fromId].map(id => {
     const entity = entityById(store, id)
     return entity && firstAttribute(entity, 'org')
   })
-  if (organizationContext === 'different') lines.push(t('duplicates.reasonDifferentOrganizations'))
+  if (organizationContext === 'different') lines.push(t(`${textsFor(pair)}.reasonDifferentOrganizations`))
   else if (
     organizationContext === 'same' &&
     organization &&
     organization.toLowerCase() === other?.toLowerCase()
   )
-    lines.push(t('duplicates.reasonSameOrganization', { organization }))
+    lines.push(t(`${textsFor(pair)}.reasonSameOrganization`, { organization }))
   return lines
 }

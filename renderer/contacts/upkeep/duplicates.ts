@@ -4,32 +4,35 @@ import { type MergeSuggestion, mergeCandidateFinder } from '../../../common/iden
 import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
 import { sleep } from '../../../common/timers.ts'
 import { canonicalEntities } from '../model/vault-reading.ts'
+import { isOfPeople } from './cleanup-rules.ts'
 
 const SLICE_MS = 8
 
-/** The pairs of people that look like duplicates. Found in slices, so that the page shows and scrolls meanwhile. */
-async function duplicatePeople(store: VaultStore, signal: AbortSignal): Promise<MergeSuggestion[]> {
+/** The pairs that look like duplicates, people first. Found in slices, so that the page shows and scrolls meanwhile. */
+async function duplicatePairs(store: VaultStore, signal: AbortSignal): Promise<MergeSuggestion[]> {
   let pauseAt = 0
   const pause = async () => {
     await sleep(SLICE_MS)
     pauseAt = performance.now() + SLICE_MS
   }
   await pause()
-  const people = canonicalEntities(store).filter(({ id, kind }) => kind === 'person' && id !== SELF_ID)
-  const ids = new Set(people.map(({ id }) => id))
+  const entities = canonicalEntities(store).filter(({ id }) => id !== SELF_ID)
+  const ids = new Set(entities.map(({ id }) => id))
   const candidatesOf = mergeCandidateFinder(store)
   const pairs = new Map<string, MergeSuggestion>()
-  for (const { id, name } of people) {
+  for (const { id, name, kind } of entities) {
     if (performance.now() > pauseAt) await pause()
     if (signal.aborted) break
-    for (const candidate of candidatesOf(name, 'person', { excludeEntityId: id })) {
+    for (const candidate of candidatesOf(name, kind, { excludeEntityId: id })) {
       if (!ids.has(candidate.intoId)) continue
       const [intoId, fromId] = [id, candidate.intoId].sort(compareIds) as [string, string]
       // the rules are symmetric, so the pair scores the same from either side
       pairs.set(`${intoId}\n${fromId}`, { ...candidate, intoId, fromId })
     }
   }
-  return [...pairs.values()].sort((a, b) => b.confidence - a.confidence)
+  return [...pairs.values()].sort(
+    (a, b) => Number(isOfPeople(b)) - Number(isOfPeople(a)) || b.confidence - a.confidence,
+  )
 }
 
 const found = new WeakMap<VaultStore, MergeSuggestion[]>()
@@ -40,7 +43,7 @@ export function useDuplicates(store: VaultStore | undefined): MergeSuggestion[] 
   useEffect(() => {
     if (!store || found.has(store)) return
     const search = new AbortController()
-    void duplicatePeople(store, search.signal).then(pairs => {
+    void duplicatePairs(store, search.signal).then(pairs => {
       if (search.signal.aborted) return
       found.set(store, pairs)
       setLatest(pairs)

@@ -13,12 +13,12 @@ import { reloadVault } from '../../store/vault.ts'
 import type { TextKey } from '../../texts/dictionary.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { changeVault } from '../change-vault.ts'
-import { pairNames } from './cleanup-rules.ts'
+import { pairNames, textsFor } from './cleanup-rules.ts'
 import { useDuplicates } from './duplicates.ts'
 
 export type Cleanup = ReturnType<typeof useCleanup>
 
-/** The review of contacts that may be the same person twice and, in a clean-up, of those that may not belong. */
+/** The review of entries that may be there twice and, in a clean-up, of those that may not belong. */
 export function useCleanup(store: VaultStore | undefined, notify: Notify) {
   const t = useTranslate()
   const [shown, setShown] = useState<'duplicates' | 'cleanup' | null>(null)
@@ -95,7 +95,7 @@ export function useCleanup(store: VaultStore | undefined, notify: Notify) {
     if (!pendingPair || !store) return
     const { intoId, fromId } = pendingPair
     const merged = await whileMerging(dataForAccount(MemoryApi.merge({ intoId, fromId })))
-    if (!merged) return notifyOf('duplicates.mergeFailed')
+    if (!merged) return notifyOf(`${textsFor(pendingPair)}.mergeFailed`)
     choosePair(null)
     notifyWithUndo(
       t('duplicates.merged', pairNames(pendingPair, store, t)),

@@ -23,4 +23,15 @@ export const duplicates = {
   markedNotDuplicate: 'This match is hidden from future reviews.',
   matchRestored: 'This match is offered again.',
   notDuplicateFailed: 'Could not save this choice. Try again.',
+
+  /** The same for organisations, projects and tools. */
+  others: {
+    pairQuestion: 'Could {intoName} and {fromName} be the same?',
+    person: '{name} ({details})',
+    reasonSameOrganization: 'Both are connected to {organization}.',
+    reasonDifferentOrganizations: 'They are connected to different organizations.',
+    mergeTitle: 'Merge these entries?',
+    merge: 'Merge entries',
+    mergeFailed: 'Could not merge these entries. Try again.',
+  },
 }

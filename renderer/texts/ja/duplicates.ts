@@ -25,4 +25,14 @@ export const duplicates: typeof English = {
   markedNotDuplicate: 'この候補は今後表示されません。',
   matchRestored: 'この候補を再び表示します。',
   notDuplicateFailed: 'この選択を保存できませんでした。もう一度お試しください。',
+
+  others: {
+    pairQuestion: '{intoName}と{fromName}は同じものですか？',
+    person: '{name}（{details}）',
+    reasonSameOrganization: 'どちらも{organization}とつながりがあります。',
+    reasonDifferentOrganizations: 'それぞれ別の組織とつながりがあります。',
+    mergeTitle: 'この2件を統合しますか？',
+    merge: '2件を統合',
+    mergeFailed: '2件を統合できませんでした。もう一度お試しください。',
+  },
 }
