@@ -92,9 +92,14 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   const promises = statements.filter(({ kind }) => kind === 'commitment')
   // the memory tells them better than their quotes, and what became of them
   const remembered = promises.filter(({ isQuote }) => !isQuote)
-  const asked = ofPeopleAndDays(question, remembered.length > 0 ? remembered : promises).filter(
-    ({ due, text, day }) => !question.due || isIn(due || (weekIn(text, day)?.to ?? ''), [question.due]),
+  const all = remembered.length > 0 ? remembered : promises
+  const choices = [ofPeopleAndDays({ ...question, with: question.earlier }, all), all].map(some =>
+    ofPeopleAndDays(question, some).filter(
+      ({ due, text, day }) => !question.due || isIn(due || (weekIn(text, day)?.to ?? ''), [question.due]),
+    ),
   )
+  // after a question about Laura, "What did I promise about the boat?" may be about Ben's
+  const asked = choices.find(some => closest(question, some).length > 0) ?? choices[0]!
   const pending = asked.filter(({ state }) => state !== 'done')
   // "What did I promise Ben?" may be about what is done by now
   const wanted = {

@@ -159,3 +159,12 @@ test.each([
 ])('after a question about Ben, "%s" is for %j', (question, people) => {
   expect(readQuestion(question, readPrompt(promptFor(`${question} Ben`)))).toMatchObject(people)
 })
+
+test.each([
+  ['What did I promise?', [MENU]],
+  ['What did I promise this week?', [MENU, FLAGS]],
+  ['What did I promise about the map?', [MAP]],
+])('after a question about Ben, "%s" is answered with %j', (user, lines) => {
+  const answer = homeAnswer.reply({ stream: true, system: promptFor(`${user} Ben`), user })
+  expect(answer.replace(/^- | \[S\d\]$/gm, '').split('\n')).toEqual(lines)
+})

@@ -62,6 +62,10 @@ const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
 const THEY = anyOf('he, she(?!d\\b), they, him, her, his, them, their, 彼')
 /** These go on from what was told before. */
 const BACK = anyOf('else, it, these, those, 他に')
+/** With one of these, or a time, a question for promises is about everybody. */
+const EVERYBODY = anyOf(
+  'my, mine, for me, who, whom, all, every(?:body|one|thing), any(?:body|one), now, weekend, 私の, 自分, 誰, 全部, 週',
+)
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^さん?について/i
@@ -122,6 +126,8 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     due: /\bdue\b/i.test(text) ? dueDays(text, prompt.today) : null,
     /** Who said it (`by`), `to` whom, and who was on either side (`with`). */
     ...people,
+    /** Whom an earlier question named, if "What did I promise?" is still about them. */
+    earlier: phrase || has(HAS_TIME, EVERYBODY) ? [] : people.earlier,
     asksWho: has(WHO),
     asksWhatWasSaid: has(SAID),
     asksWhatWasPromised: has(PROMISED),
@@ -201,6 +207,7 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
     if (called) firstName = Math.min(firstName, text.toLowerCase().indexOf(called))
   }
   const namesNobody = firstName === text.length
+  const earlier = namesNobody ? before : []
   if (THEY.test(text.slice(0, firstName)) || (namesNobody && (!asksForPromises || BACK.test(text))))
     roles.with.push(...before)
   let role: keyof typeof roles = 'by'
@@ -224,8 +231,8 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
   if (CJK.test(text) && roles.to.length > 0 && roles.by.length === 0) roles.by.push(user)
   // "What happened to Ben?" is about him, whoever says it
   if (!asksForPromises && !SAID.test(text))
-    return { by: [], to: [], with: Object.values(roles).flat(), names, rest }
-  return { ...roles, names, rest }
+    return { by: [], to: [], with: Object.values(roles).flat(), names, earlier, rest }
+  return { ...roles, names, earlier, rest }
 }
 
 /** How the question calls somebody: "Ben Ito" is Ben, and 佐藤健 is 佐藤さん. */
