@@ -38,8 +38,8 @@ export const homeAnswer: ReplyForm = {
       lines.unshift(
         inLanguageOf(
           user,
-          'Nobody put a decision into words, but this was said:',
-          'はっきりとした決定の発言はありませんが、次の話がありました。',
+          'No clear decision was found, but this was said:',
+          'はっきりとした決定は見つかりませんでしたが、次の話がありました。',
         ),
       )
     return (

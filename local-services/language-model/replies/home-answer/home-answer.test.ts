@@ -134,7 +134,7 @@ test.each([
   [
     'What did we decide on Tuesday?',
     [
-      'Nobody put a decision into words, but this was said:',
+      'No clear decision was found, but this was said:',
       MARKET,
       '佐藤健太: "看板を作ります。"',
       BALLOONS,
