@@ -168,9 +168,9 @@ function dueDays(text: string, today: string): TimeRange | null {
   return day ? { from: day, to: day } : weekIn(text, today)
 }
 
-/** "This week" or "next week", from Monday to Sunday. */
+/** "This week" or "next week", from Monday to Sunday; "next Tuesday" is a day of the next one. */
 export function weekIn(text: string, today: string): TimeRange | null {
-  const [, which] = /\b(this|next) week\b/i.exec(text) ?? []
+  const [, which] = /\b(this(?= week)|next) (?:week|\w+[nsir]day)\b/i.exec(text) ?? []
   if (!which || !today) return null
   const sunday = Date.parse(today) + ((7 - new Date(today).getUTCDay()) % 7) * DAY_MS
   const end = which.toLowerCase() === 'next' ? sunday + 7 * DAY_MS : sunday
