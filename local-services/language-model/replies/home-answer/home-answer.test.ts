@@ -25,7 +25,7 @@ ${Object.entries(briefs)
 === MEMORY ITEMS (keys I1...) ===
 [I1] Ada: Ada will send the menu to Ben (2026-12-30) [commitment, fact, inferred, open, due 2027-01-02, to Ben Ito] said in [S1]
 [I2] Ada: Ada will draw the map (2026-12-23) [commitment, fact, inferred, overdue, due 2026-12-23, to Clara Voss] said in [S3]
-[I3] Ada: Ada will order the flags by next Tuesday (2026-12-29) [commitment, fact, inferred, open, to David Okoye] said in [S2]
+[I3] Ada: Ada will order today's flags by next Tuesday (2026-12-29) [commitment, fact, inferred, open, to David Okoye] said in [S2]
 [I4] Ada: Ada will print the form (2026-12-22) [commitment, fact, inferred, done, to Clara Voss] said in [S3]
 [I5] Ada: Ada will copy the key (2026-12-30) [commitment, fact, inferred, delivered according to a later meeting, the user has not confirmed yet; never list it as open or overdue, to Ben Ito] said in [S1]
 [I6] Ben Ito: Ben Ito will call the printer (2026-12-30) [commitment, fact, inferred, open, to Ada] said in [S1]
@@ -84,7 +84,7 @@ test.each([
 const [MENU, MAP, FLAGS] = [
   'Ada will send the menu to Ben (due 2 January)',
   'Ada will draw the map (due 23 December)',
-  'Ada will order the flags by next Tuesday',
+  "Ada will order today's flags by next Tuesday",
 ]
 const [MARKET, BALLOONS, BOAT] = [
   'David Okoye: "The harbour wants a tent for its own market."',

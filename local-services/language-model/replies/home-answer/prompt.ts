@@ -156,7 +156,8 @@ function itemsIn(block: string, passages: Passage[], nameOf: (name: string) => s
       day: day || passage?.day || '',
       kind,
       state: stateIn(traits),
-      due: /, due ([\d-]+)/.exec(traits)?.[1] ?? (/\btoday\b/i.test(text) ? day : ''),
+      // not "the notes from today's workshop"
+      due: /, due ([\d-]+)/.exec(traits)?.[1] ?? (/(?<!from )\btoday\b(?!['’]s)/i.test(text) ? day : ''),
       isQuote: false,
       answers: '',
       passage,
