@@ -46,12 +46,14 @@ export const researchSynthesis: ReplyForm = {
   isProse: () => true,
   reply: ({ user }) => {
     const question = questionIn(user)
-    const promises = question.kind === 'commitment' ? fitting(question, readPrompt(user)) : []
+    const prompt = readPrompt(user)
+    const promises = question.kind === 'commitment' ? fitting(question, prompt) : []
     const claims = (user.match(/^- .* \[S\d+\]/gm) ?? []).map(text => ({ text }))
     // claims name their sources, and words that no promise has
     const isList =
       question.matter.length === 0 && (question.names.length === 0 || promises.length > claims.length)
-    if (promises.length > 0 && (isList || claims.length === 0)) return promises.map(lineOf).join('\n')
+    if (promises.length > 0 && (isList || claims.length === 0))
+      return promises.map(each => lineOf(each, prompt.today)).join('\n')
     const best = bestMatches(claims, questionOf(user), MOST_LINES)
     const isListed = /^INTENT: (?:commitments|decisions|summary)/m.test(user)
     const lines = best.length > 0 && !isListed ? best : claims

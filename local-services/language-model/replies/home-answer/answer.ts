@@ -32,7 +32,7 @@ export const homeAnswer: ReplyForm = {
     const isForTasks = found.length === 0 && question.mayBeForTasks
     const fits = isForTasks ? fitting(readQuestion(user, prompt, true), prompt) : found
     const known = recorded(question, prompt)
-    const lines = known ?? fits.map(lineOf)
+    const lines = known ?? fits.map(each => lineOf(each, prompt.today))
     const isOfTime = question.days.length > 0 || question.isLastMeeting
     if (!known && question.kind === 'decision' && isOfTime && fits.length > 0 && !fits.some(isDecision))
       lines.unshift(
@@ -219,11 +219,13 @@ function distinct(statements: Statement[]): Statement[] {
   return [...Map.groupBy(told, ({ answers, text }) => answers + text).values()].map(([first]) => first!)
 }
 
-export function lineOf({ text, speaker, isQuote, due, state, passage }: Statement): string {
+export function lineOf({ text, speaker, isQuote, due, state, passage }: Statement, today: string): string {
   const said = isQuote ? `${speaker}: "${text}"` : text.startsWith(speaker) ? text : `${speaker}: ${text}`
+  // "I'll call him today" has no date in the memory, which never calls it late
+  const isDue = state === 'late' || (due.length > 7 && due < today) ? 'was due' : 'due'
   const until =
     due && state !== 'done'
-      ? inLanguageOf(text, ` (due ${dayIn('en-GB', due)})`, `（期限：${dayIn('ja', due)}）`)
+      ? inLanguageOf(text, ` (${isDue} ${dayIn('en-GB', due)})`, `（期限：${dayIn('ja', due)}）`)
       : ''
   return `- ${said}${until}${passage?.key ? ` [${passage.key}]` : ''}`
 }

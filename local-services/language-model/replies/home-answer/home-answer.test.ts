@@ -83,7 +83,7 @@ test.each([
 
 const [MENU, MAP, FLAGS] = [
   'Ada will send the menu to Ben (due 2 January)',
-  'Ada will draw the map (due 23 December)',
+  'Ada will draw the map (was due 23 December)',
   "Ada will order today's flags by next Tuesday",
 ]
 const [MARKET, BALLOONS, BOAT] = [
