@@ -279,6 +279,18 @@ test('a task for another week is a promise of its own while the first stands, an
   expect(open()).toEqual(['2026-04-03', '2026-04-17', '2026-04-24', '2026-05-01'])
 })
 
+test('a task that is written into another note while its tick waits is the next one', async () => {
+  const { write, decide, open } = await withTasks()
+  const { id } = await write(undefined, '[ ] Water the plants')
+  await decide('create_item')
+  await write(id, '[x] Water the plants')
+  await write(undefined, '[ ] Water the plants')
+  await decide('create_item')
+  expect(open()).toEqual([null, null])
+  await decide('complete_item')
+  expect(open()).toEqual([null])
+})
+
 test('the same sentence in a later note is a promise of its own', async () => {
   const { ctx, replies, runJobs, decide, open } = await withTasks()
   for (const due of ['2026-04-03', '2026-04-10']) {

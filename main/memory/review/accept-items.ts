@@ -257,6 +257,14 @@ function standingItems(db: MemoryDb, dedupeKey: string, besides?: string): ItemR
   )
 }
 
+/** Whether its tick in a note waits to be confirmed: a line in the same words is the next task. */
+function isTicked(db: MemoryDb, { id }: ItemRow): boolean {
+  return waitingChanges(db, quotedId(id)).some(
+    ({ action, targetItemId, evidence }) =>
+      action === 'complete_item' && targetItemId === id && evidence.some(({ noteId }) => noteId),
+  )
+}
+
 /** A task in the same words with another date was moved, perhaps into another note, or is a promise of its own. */
 function movedTask(db: MemoryDb, equal: ItemRow[], dueDate: string, told: EvidenceRef): ItemRow | undefined {
   // while something else is asked about a promise, its own line may still be there with another date
@@ -282,7 +290,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)
   const [told] = evidence
   const newDate = !stored && told?.noteId && item.dueDate
-  const standing = standingItems(db, dedupeKey, supersedes)
+  const standing = standingItems(db, dedupeKey, supersedes).filter(row => !told?.noteId || !isTicked(db, row))
   const equal = stored ?? (newDate ? movedTask(db, standing, newDate, told) : standing[0])
   const isReworded = stored && decision.action === 'edit'
   const row = equal

@@ -133,13 +133,15 @@ function wasGivenByParts(
 const wasOpenAt = ({ status, valid_to, updated_at }: ItemRow, time: string) =>
   status === 'active' || dayOf(valid_to ?? updated_at) > dayOf(time)
 
-/** By commitment, when a meeting reported the delivery that waits for the user to confirm it. */
+/** By commitment, when a meeting or a tick reported the delivery that waits for the user to confirm it. */
 function reportedDeliveries(run: ApplyRun): Map<string, string> {
   return new Map(
     waitingChanges(run.db, '"complete_item"').flatMap(({ action, targetItemId, evidence }) => {
       const row = action === 'complete_item' ? getItemRow(run.db, targetItemId ?? '') : undefined
       const [heard] = evidence.flatMap(({ meetingDate }) => meetingDate ?? []).sort()
-      const date = row && (heard ?? findCompletionEvent(run, row)?.observed_at)
+      // what a note says now comes after each tick
+      const ticked = run.noteId && run.observedAt
+      const date = row && (heard ?? findCompletionEvent(run, row)?.observed_at ?? ticked)
       return date ? [[row.id, date] as const] : []
     }),
   )
