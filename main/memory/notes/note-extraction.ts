@@ -5,6 +5,7 @@ import { noteTextWithBoxes } from '../../../common/notes/note-text.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
+import type { NoteRow } from '../db/row-types.ts'
 import { today } from '../db/times.ts'
 import { applyExtraction } from '../extraction/apply/apply-extraction.ts'
 import { readExtraction } from '../extraction/reply/parse-reply.ts'
@@ -19,11 +20,16 @@ export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Pro
   const note = getNoteRow(db, noteId)
   const text = note && noteTextWithBoxes(note)
   const marker = `note_extracted:${noteId}`
-  if (!note || !text || note.deleted_at || getMeta(db, marker) === hash64(text)) return
+  if (!note || !text || note.deleted_at || getMeta(db, marker) === stateOf(note)) return
   db.run(`UPDATE proposals SET status = 'expired' WHERE id = ? AND status = 'pending'`, note.proposal_id)
   await proposeFromNote(ctx, noteId, note.text.trim(), note.entity_id)
-  if (isCurrent(db, noteId, text)) setMeta(db, marker, hash64(text))
+  if (isCurrent(db, noteId, text)) setMeta(db, marker, stateOf(getNoteRow(db, noteId)!))
   ctx.emitChanged([note.entity_id])
+}
+
+/** Another computer may have read another text since, and asked about that: then this one is news again. */
+function stateOf(note: NoteRow): string {
+  return hash64(`${noteTextWithBoxes(note)}\n${note.proposal_id}`)
 }
 
 /** Null when the note states nothing new, or was changed or deleted while the model read it. */

@@ -8,6 +8,7 @@ import {
 import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
 import { promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { citeNotes, retrieveNotesForAnswer } from '../answers/answer-notes.ts'
+import { getMeta, setMeta } from '../db/meta.ts'
 import { updateNoteRow } from '../rows/notes.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { collectMeetingActions } from './meeting-actions.ts'
@@ -258,6 +259,17 @@ test('a task that was done counts again, but not a promise whose line was only l
   const listed = await write(undefined, '[ ] Send the offer')
   db.run(`UPDATE items SET status = 'completed'`)
   expect((await write(listed.id, '[ ] Send the offer', 'More')).asked).toEqual([])
+})
+
+test('a task that was ticked on another computer is new when it is open again here', async () => {
+  const { db, write, decide } = await withTasks()
+  const { id } = await write(undefined, '[ ] Water the plants')
+  await decide('create_item')
+  const readHere = getMeta(db, `note_extracted:${id}`)!
+  await write(id, '[x] Water the plants')
+  await decide('complete_item')
+  setMeta(db, `note_extracted:${id}`, readHere)
+  expect((await write(id, '[ ] Water the plants')).asked).toEqual(['create_item'])
 })
 
 test('a task for another week is a promise of its own while the first stands, and else has moved it', async () => {
