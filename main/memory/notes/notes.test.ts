@@ -303,6 +303,22 @@ test('a task that is written into another note while its tick waits is the next 
   expect(open()).toEqual([null])
 })
 
+test('a question that waited while its task got another date makes no second promise', async () => {
+  const { ctx, write, decide, open } = await withTasks()
+  const week = (day: string) => `[ ] Send the hours due:2026-04-${day}`
+  const { id } = await write(undefined, '[ ] Order flags', week('03'))
+  await decide('create_item')
+  const { asked } = await write(id, '[ ] Order flags', week('10'))
+  for (const _ of asked) await decide('create_item')
+  expect([asked.length, open()]).toEqual([2, [null, '2026-04-10']])
+
+  const next = await write(undefined, week('17'))
+  noteSave(ctx, { id: next.id, markdown: `- ${week('24')}` })
+  await decide('create_item')
+  for (const action of (await write(next.id, week('24'))).asked) await decide(action as 'create_item')
+  expect(open()).toEqual([null, '2026-04-10', '2026-04-24'])
+})
+
 test('the same sentence in a later note is a promise of its own', async () => {
   const { ctx, replies, runJobs, decide, open } = await withTasks()
   for (const due of ['2026-04-03', '2026-04-10']) {

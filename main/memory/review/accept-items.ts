@@ -20,6 +20,7 @@ import { organisationCalled } from '../rows/entities.ts'
 import { evidenceForTarget } from '../rows/evidence.ts'
 import { deleteItemRows, getItemRow, insertItem, updateItemRow, VALUE_TIME } from '../rows/items.ts'
 import { leaveEndedJobs } from '../rows/jobs.ts'
+import { getNoteRow } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
@@ -273,6 +274,15 @@ function movedTask(db: MemoryDb, equal: ItemRow[], dueDate: string, told: Eviden
   return equal.find(row => row.due_date === dueDate) ?? equal.find(isMoved)
 }
 
+/** Whether the task got another date, or left the note, while the question about it waited. */
+function isTaskGone(db: MemoryDb, { noteId, quote }: EvidenceRef, dueDate: string): boolean {
+  const note = getNoteRow(db, noteId ?? '')
+  const words = quote.replace(` due:${dueDate}`, '')
+  if (!note || words === quote) return false
+  const tasks = parseTaskLines(note.markdown ?? note.text)
+  return !tasks.some(({ text, due }) => due === dueDate && text.includes(words))
+}
+
 /** An equal item that is there already is confirmed instead. Nothing is written without a subject. */
 function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | undefined {
   const { db, result, decision, change } = decided
@@ -289,7 +299,8 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const predicate = item.predicate || item.kind
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)
   const [told] = evidence
-  const newDate = !stored && told?.noteId && item.dueDate
+  const isGone = told && item.dueDate && isTaskGone(db, told, item.dueDate)
+  const newDate = !stored && !isGone && told?.noteId && item.dueDate
   const standing = standingItems(db, dedupeKey, supersedes).filter(row => !told?.noteId || !isTicked(db, row))
   const equal = stored ?? (newDate ? movedTask(db, standing, newDate, told) : standing[0])
   const isReworded = stored && decision.action === 'edit'
@@ -312,7 +323,8 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
         sourceMeetingId: evidence[0]?.meetingId,
         confidence: Math.max(0.9, item.confidence ?? 0),
       })
-  addItemEvidence(db, row, evidence)
+  // by that line, the next reading would move the promise of another week
+  if (!equal || !isGone) addItemEvidence(db, row, evidence)
   if (newDate) quoteAsItIsNow(db, row, evidence)
   // the note that had the task before may get another one in these words
   if (newDate && equal && equal.due_date !== newDate)
