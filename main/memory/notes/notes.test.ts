@@ -319,6 +319,14 @@ test('a question that waited while its task got another date makes no second pro
   expect(open()).toEqual([null, '2026-04-10', '2026-04-24'])
 })
 
+test('a task that only confirmed a known promise offers no "Undo", which would delete it', async () => {
+  const { db, write, decide } = await withTasks()
+  for (const _ of [1, 2]) await write(undefined, '[ ] Water the plants')
+  for (const _ of [1, 2]) await decide('create_item')
+  const offered = `SELECT undo_token IS NOT NULL FROM audit WHERE op = 'accept_create_item' ORDER BY rowid`
+  expect([db.column('SELECT status FROM items'), db.column(offered)]).toEqual([['active'], [1, 0]])
+})
+
 test('the same sentence in a later note is a promise of its own', async () => {
   const { ctx, replies, runJobs, decide, open } = await withTasks()
   for (const due of ['2026-04-03', '2026-04-10']) {

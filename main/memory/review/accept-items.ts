@@ -29,15 +29,17 @@ import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } fro
 import { rowValue } from './ended-value.ts'
 
 export function acceptCreateItem(decided: Decided): void {
+  const newest = decided.db.scalar<number>('SELECT MAX(rid) FROM items') ?? 0
   const row = acceptProposedItem(decided)
   if (!row) return
   keepNewestValue(decided, row)
-  const { id, statement } = row
+  const { id, statement, rid } = row
   auditDecision(decided, {
     targetType: 'item',
     targetId: id,
     after: { statement },
-    undo: { kind: 'delete_item', payload: { id } },
+    // one that was known before stays
+    undo: rid > newest ? { kind: 'delete_item', payload: { id } } : undefined,
   })
 }
 
