@@ -11,6 +11,7 @@ import {
   TEST_NOW,
 } from '../../../tests/support/memory.ts'
 import { getMeta } from '../db/meta.ts'
+import { setMeetingProject } from '../edits/projects.ts'
 import { deleteEntity, restoreEntity } from '../removal/contact-deletion.ts'
 import { decideProposal } from '../review/proposals.ts'
 import { getItemRow } from '../rows/items.ts'
@@ -175,6 +176,31 @@ test('a merged project brings its decisions along, and takes them back', async (
   expect(decisions()).toEqual([1, undefined])
   await unmerge(ctx, result)
   expect(decisions()).toEqual([0, 1])
+})
+
+test('a meeting of either project is one of both once they are merged', async () => {
+  const { ctx, db, saveMeeting, runJobs } = await openTestMemory()
+  const [intoId, fromId] = ['project:harbour', 'project:port']
+  await ctx.identity.applyOps(named('project', 'Harbour', 'Port'))
+  for (const id of ['both', 'moved', 'neither']) saveMeeting({ id, lines: [['Kate', 'Hello.']] })
+  await runJobs()
+  const link = (meetingId: string, projectId: string, linked: boolean) =>
+    setMeetingProject(ctx, { meetingId, projectId, linked })
+  link('both', intoId, true)
+  link('both', fromId, true)
+  link('moved', intoId, false)
+  link('moved', fromId, true)
+  link('neither', fromId, false)
+  const links = () => db.all('SELECT * FROM meeting_projects ORDER BY meeting_id, project_id')
+  const before = links()
+  const result = await merge(ctx, { intoId, fromId })
+  expect(links()).toMatchObject([
+    { meeting_id: 'both', project_id: intoId, status: 'active' },
+    { meeting_id: 'moved', project_id: intoId, status: 'active' },
+    { meeting_id: 'neither', project_id: intoId, status: 'rejected' },
+  ])
+  await unmerge(ctx, result)
+  expect(links()).toEqual(before)
 })
 
 test('who takes a contact’s name as their own gets its memories; putting the store back returns them', async () => {

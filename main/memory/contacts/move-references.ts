@@ -31,7 +31,15 @@ export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string)
       db.run(`UPDATE OR IGNORE ${table} SET entity_id = ? WHERE entity_id = ?`, intoId, fromId)
       db.run(`DELETE FROM ${table} WHERE entity_id = ?`, fromId)
     }
+    // a meeting of either project is one of both
+    db.run(
+      `DELETE FROM meeting_projects WHERE project_id = ? AND status <> 'active' AND meeting_id IN (
+         SELECT meeting_id FROM meeting_projects WHERE project_id = ? AND status = 'active')`,
+      intoId,
+      fromId,
+    )
     db.run('UPDATE OR IGNORE meeting_projects SET project_id = ? WHERE project_id = ?', intoId, fromId)
+    db.run('DELETE FROM meeting_projects WHERE project_id = ?', fromId)
     db.run('DELETE FROM relations WHERE from_id = to_id')
     // else a change that is accepted later would be stored for a contact that is gone
     replaceIdInWaitingChanges(db, fromId, intoId)

@@ -19,9 +19,16 @@ export function recordMovedRows(db: MemoryDb, fromId: string, intoId: string): v
   const links = LINKS.flatMap(({ table, column, key }) =>
     db
       .all<MovedRows['links'][number]['row']>(`SELECT * FROM ${table} WHERE ${column} = ?`, fromId)
-      .map(row => {
-        const own = `SELECT 1 FROM ${table} WHERE ${column} = ? AND meeting_id = ? AND ${key} = ?`
-        return { table, row, shared: db.get(own, intoId, row.meeting_id, row[key]) !== undefined }
+      .flatMap(row => {
+        const sql = `SELECT * FROM ${table} WHERE ${column} = ? AND meeting_id = ? AND ${key} = ?`
+        const own = db.get<typeof row>(sql, intoId, row.meeting_id, row[key])
+        const givesWay = own && own.status !== row.status && row.status === 'active'
+        return givesWay
+          ? [
+              { table, row, shared: false },
+              { table, row: own, shared: true },
+            ]
+          : { table, row, shared: own !== undefined }
       }),
   )
   const payload: MovedRows = {
