@@ -20,16 +20,17 @@ export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Pro
   const note = getNoteRow(db, noteId)
   const text = note && noteTextWithBoxes(note)
   const marker = `note_extracted:${noteId}`
-  if (!note || !text || note.deleted_at || getMeta(db, marker) === stateOf(note)) return
+  if (!note || !text || note.deleted_at || getMeta(db, marker) === stateOf(db, note)) return
   db.run(`UPDATE proposals SET status = 'expired' WHERE id = ? AND status = 'pending'`, note.proposal_id)
   await proposeFromNote(ctx, noteId, note.text.trim(), note.entity_id)
-  if (isCurrent(db, noteId, text)) setMeta(db, marker, stateOf(getNoteRow(db, noteId)!))
+  if (isCurrent(db, noteId, text)) setMeta(db, marker, stateOf(db, getNoteRow(db, noteId)!))
   ctx.emitChanged([note.entity_id])
 }
 
-/** Another computer may have read another text since, and asked about that: then this one is news again. */
-function stateOf(note: NoteRow): string {
-  return hash64(`${noteTextWithBoxes(note)}\n${note.proposal_id}`)
+/** Another computer may have read another text since, and asked or withdrawn something: then this one is news again. */
+function stateOf(db: MemoryDb, note: NoteRow): string {
+  const isWithdrawn = getProposalRow(db, note.proposal_id ?? '')?.status === 'expired'
+  return hash64(`${noteTextWithBoxes(note)}\n${note.proposal_id} ${isWithdrawn}`)
 }
 
 /** Null when the note states nothing new, or was changed or deleted while the model read it. */

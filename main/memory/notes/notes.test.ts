@@ -261,16 +261,22 @@ test('a task that was done counts again, but not a promise whose line was only l
   expect((await write(listed.id, '[ ] Send the offer', 'More')).asked).toEqual([])
 })
 
-test('a task that was ticked on another computer is new when it is open again here', async () => {
-  const { db, write, decide } = await withTasks()
-  const { id } = await write(undefined, '[ ] Water the plants')
-  await decide('create_item')
-  const readHere = getMeta(db, `note_extracted:${id}`)!
-  await write(id, '[x] Water the plants')
-  await decide('complete_item')
-  setMeta(db, `note_extracted:${id}`, readHere)
-  expect((await write(id, '[ ] Water the plants')).asked).toEqual(['create_item'])
-})
+test.each([
+  ['that was accepted', true],
+  ['that nobody has answered yet', false],
+])(
+  'a task %s and was ticked on another computer is new when it is open again here',
+  async (_, isAccepted) => {
+    const { db, write, decide } = await withTasks()
+    const { id } = await write(undefined, '[ ] Water the plants')
+    if (isAccepted) await decide('create_item')
+    const readHere = getMeta(db, `note_extracted:${id}`)!
+    await write(id, '[x] Water the plants')
+    if (isAccepted) await decide('complete_item')
+    setMeta(db, `note_extracted:${id}`, readHere)
+    expect((await write(id, '[ ] Water the plants')).asked).toEqual(['create_item'])
+  },
+)
 
 test('a task for another week is a promise of its own while the first stands, and else has moved it', async () => {
   const { write, decide, hold, open } = await withTasks()
