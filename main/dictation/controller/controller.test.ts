@@ -226,6 +226,14 @@ test('hands-free ends with its own keys, also where the first of them ends it', 
     phases.push(rig.controller.pill.view.phase)
   }
   expect(phases).toEqual(['handsFree', 'working', 'handsFree'])
+
+  // once it turns out to be the first key of another shortcut, its own release isn't told
+  rig.key('keyDown')
+  rig.key('keyDown', 'quickNote')
+  rig.key('keyUp', 'quickNote')
+  await wait(5000)
+  rig.key('keyDown', 'handsFree')
+  expect(rig.controller.pill.view.phase).toBe('handsFree')
 })
 
 test('sound captured up to 100 ms after the release still counts, however late it arrives', async () => {

@@ -44,8 +44,8 @@ export class DictationController {
   /** Those that aren't over, as they were spoken. */
   #dictations: ActiveDictation[] = []
   #stoppedAt = 0
-  /** The held key that ended hands-free, while it is down: the hands-free key behind it belongs to that press. */
-  #endedBy: BindingAction | null = null
+  /** The key that is down has ended hands-free: the hands-free key behind it belongs to that press. */
+  #hasEndedHandsFree = false
   #lastLevelAt = 0
   #lastWarmAt = 0
   /** The last dictation keeps the microphone open until then; a mere shortcut changes nothing about it. */
@@ -107,7 +107,7 @@ export class DictationController {
     if (status === 'ready' || status === 'stopped') this.pill.clearError('reconnecting')
     if (status === 'ready') return this.configureHelper()
     // no key could end it any more
-    this.#endedBy = null
+    this.#hasEndedHandsFree = false
     this.#preRoll.drop()
     this.#active?.keyReleased.resolve()
     this.#active?.run.dispatch({ type: this.#active.state === 'arming' ? 'cancel' : 'finish' })
@@ -218,12 +218,13 @@ export class DictationController {
       this.#active.isKeyDown = false
       this.#active.keyReleased.resolve()
     }
-    if (type === 'up' && action === this.#endedBy) this.#endedBy = null
-    if (action === 'handsFree' && this.#endedBy) return
+    if (action !== 'handsFree') this.#hasEndedHandsFree = false
+    else if (this.#hasEndedHandsFree) return
     const styleOf = (of: BindingAction) => bindingOf(ports.settings().bindings, of)?.style ?? 'hold'
     const view = this.#view()
     for (const command of hotkeyCommands({ type, action }, view, styleOf)) {
-      if (command.type === 'press' && view.phase === 'handsFree') this.#endedBy = action
+      if (command.type === 'press' && view.phase === 'handsFree')
+        this.#hasEndedHandsFree = action !== 'handsFree'
       this.#obey(command, t)
     }
   }
