@@ -105,9 +105,11 @@ export class PillWindow {
     this.#send('dictation:captureStart', this.#capture)
   }
 
-  stopCapture(warmMs: number): void {
+  /** One that the user gave up for `deviceId` meanwhile doesn't stay open. */
+  stopCapture(warmMs: number, deviceId: string | null): void {
+    const isChosen = !this.#capture || this.#capture.deviceId === deviceId
     this.#capture = null
-    this.#send('dictation:captureStop', { warmMs })
+    this.#send('dictation:captureStop', { warmMs: isChosen ? warmMs : 0 })
   }
 
   playSound(kind: DictationSound): void {
