@@ -62,8 +62,9 @@ async function readSettings() {
 
 function mostWrittenLanguage(lines: readonly Utterance[]): string | undefined {
   const characters = new Map<string, number>()
-  for (const { is_final, language, text } of lines) {
-    if (is_final && language) characters.set(language, (characters.get(language) ?? 0) + text.length)
+  // also unfinished ones: the first notes may be due before any line is final, and later ones keep their language
+  for (const { language, text } of lines) {
+    if (language) characters.set(language, (characters.get(language) ?? 0) + text.length)
   }
   return [...characters].sort((a, b) => b[1] - a[1])[0]?.[0]
 }
