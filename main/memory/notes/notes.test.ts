@@ -309,6 +309,17 @@ test('a task that is written into another note while its tick waits is the next 
   expect(open()).toEqual([null])
 })
 
+test('a task that is open again is no longer asked about as done, though its neighbour was answered', async () => {
+  const { write, decide, open } = await withTasks()
+  const { id, asked } = await write(undefined, '[ ] Order flags', '[ ] Water the plants')
+  for (const _ of asked) await decide('create_item')
+  expect((await write(id, '[x] Order flags', '[x] Water the plants')).asked).toHaveLength(2)
+  await decide('complete_item')
+  expect((await write(id, '[x] Order flags', '[ ] Water the plants')).asked).toEqual([])
+  await write(id, '[x] Order flags')
+  expect([(await write(undefined, '[ ] Water the plants')).asked, open()]).toEqual([[], [null]])
+})
+
 test('a question that waited while its task got another date makes no second promise', async () => {
   const { ctx, write, decide, open } = await withTasks()
   const week = (day: string) => `[ ] Send the hours due:2026-04-${day}`

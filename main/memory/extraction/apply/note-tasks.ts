@@ -2,6 +2,8 @@ import { lineOf, parseTaskLines, type TaskLine } from '../../../../common/notes/
 import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { quotedId } from '../../rows/proposals.ts'
+import { editWaitingChanges } from '../../rows/waiting-changes.ts'
 import type { ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
 import { answersFor, dueIn, isMarkedDone, withoutDue } from './asked-before.ts'
 import { moveDueDate } from './commitment-matching.ts'
@@ -41,8 +43,12 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     byQuote.set(promise.quote, task)
     if (!isOpen) continue
     const evidence = [{ ...NO_TRANSCRIPT_LINE, noteId, quote: lineOf(task), verified: true }]
-    if (task.done) proposeCompletion(run, promise, sourceLine(run), evidence)
-    else if (task.due && task.due !== dueIn(promise.quote)) moveDueDate(run, promise, task.due, evidence)
+    if (task.done) {
+      proposeCompletion(run, promise, sourceLine(run), evidence)
+      continue
+    }
+    withdrawTick(run, promise.id)
+    if (task.due && task.due !== dueIn(promise.quote)) moveDueDate(run, promise, task.due, evidence)
   }
 
   const taskIn = (evidence: readonly VerifiedQuote[], isMeant: (task: TaskLine) => boolean) => {
@@ -71,6 +77,14 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
       return kept && !hasOtherBox(run, kept, task)
     }),
   }
+}
+
+/** A question that waits beside answered ones isn't asked anew with the rest. */
+function withdrawTick({ db, noteId }: ApplyRun, promiseId: string): void {
+  editWaitingChanges(db, quotedId(promiseId), change => {
+    const isTick = change.action === 'complete_item' && change.targetItemId === promiseId
+    return isTick && change.evidence.every(told => told.noteId === noteId) ? [] : change
+  })
 }
 
 /** Whether a task in other words gave the promise, which the tick of this one doesn't settle. */
