@@ -99,7 +99,8 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
     ),
   )
   // after a question about Laura, "What did I promise about the boat?" may be about Ben's
-  const asked = choices.find(some => closest(question, some).length > 0) ?? choices[0]!
+  const asked =
+    choices.find(some => closest(question, some).length > 0) ?? choices.find(some => some.length > 0) ?? []
   const pending = asked.filter(({ state }) => state !== 'done')
   // "What did I promise Ben?" may be about what is done by now
   const wanted = {

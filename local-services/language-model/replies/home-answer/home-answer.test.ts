@@ -108,6 +108,7 @@ test.each([
   ['What is due on Saturday?', [MENU]],
   ['What is due this week?', [MENU]],
   ['What is due next week?', [FLAGS]],
+  ['What is due next Tuesday?', [FLAGS]],
   ['Which tasks have I finished?', ['Ada will print the form', 'Ada will copy the key']],
   ['What does Ben owe me?', ['Ben Ito will call the printer']],
   ['Who promised to call the printer?', ['Ben Ito will call the printer']],
@@ -161,10 +162,12 @@ test.each([
 })
 
 test.each([
-  ['What did I promise?', [MENU]],
-  ['What did I promise this week?', [MENU, FLAGS]],
-  ['What did I promise about the map?', [MAP]],
-])('after a question about Ben, "%s" is answered with %j', (user, lines) => {
-  const answer = homeAnswer.reply({ stream: true, system: promptFor(`${user} Ben`), user })
+  ['Ben', 'What did I promise?', [MENU]],
+  ['Ben', 'What did I promise this week?', [MENU, FLAGS]],
+  ['Ben', 'What did I promise about the map?', [MAP]],
+  ['Ben', 'What is overdue?', [MAP]],
+  ['佐藤', 'What did I promise?', [MENU, MAP, FLAGS]],
+])('after a question about %s, "%s" is answered with %j', (name, user, lines) => {
+  const answer = homeAnswer.reply({ stream: true, system: promptFor(`${user} ${name}`), user })
   expect(answer.replace(/^- | \[S\d\]$/gm, '').split('\n')).toEqual(lines)
 })

@@ -64,7 +64,8 @@ const THEY = anyOf('he, she(?!d\\b), they, him, her, his, them, their, 彼')
 const BACK = anyOf('else, it, these, those, 他に')
 /** With one of these, or a time, a question for promises is about everybody. */
 const EVERYBODY = anyOf(
-  'my, mine, for me, who, whom, all, every(?:body|one|thing), any(?:body|one), now, weekend, 私の, 自分, 誰, 全部, 週',
+  `my, mine, for me, who, whom, all, every(?:body|one|thing), any(?:body|one), some(?:body|one), people, other, now, weekend,
+  last meeting, 私の, 自分, 誰, 全部, 全員, みんな, 皆, 他の, 週`,
 )
 
 /** What stands before a name, or in Japanese after it. */
@@ -127,7 +128,7 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     /** Who said it (`by`), `to` whom, and who was on either side (`with`). */
     ...people,
     /** Whom an earlier question named, if "What did I promise?" is still about them. */
-    earlier: phrase || has(HAS_TIME, EVERYBODY) ? [] : people.earlier,
+    earlier: phrase || !has(PROMISED) || has(HAS_TIME, EVERYBODY) ? [] : people.earlier,
     asksWho: has(WHO),
     asksWhatWasSaid: has(SAID),
     asksWhatWasPromised: has(PROMISED),
@@ -168,13 +169,16 @@ function dueDays(text: string, today: string): TimeRange | null {
   return day ? { from: day, to: day } : weekIn(text, today)
 }
 
-/** "This week" or "next week", from Monday to Sunday; "next Tuesday" is a day of the next one. */
+/** "This week" or "next week", from Monday to Sunday, or the "next Tuesday" of the latter. */
 export function weekIn(text: string, today: string): TimeRange | null {
-  const [, which] = /\b(this(?= week)|next) (?:week|\w+[nsir]day)\b/i.exec(text) ?? []
+  const [, which, name = ''] =
+    /\b(this(?= week)|next) (week|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i.exec(text) ?? []
   if (!which || !today) return null
   const sunday = Date.parse(today) + ((7 - new Date(today).getUTCDay()) % 7) * DAY_MS
   const end = which.toLowerCase() === 'next' ? sunday + 7 * DAY_MS : sunday
-  const [from, to] = [end - 6 * DAY_MS, end].map(time => new Date(time).toISOString().slice(0, 10))
+  const place = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'].indexOf(name.slice(0, 3).toLowerCase())
+  const [first, last] = place < 0 ? [0, 6] : [place, place]
+  const [from, to] = [first, last].map(nth => new Date(end - (6 - nth) * DAY_MS).toISOString().slice(0, 10))
   return { from, to }
 }
 
