@@ -76,7 +76,7 @@ export class DictationApp {
       sendToHelper: command => this.helper.send(command),
       capture: {
         start: () => this.pillWindow.startCapture(this.settings().micDeviceId),
-        stop: warmMs => this.pillWindow.stopCapture(warmMs, this.settings().micDeviceId),
+        stop: warmMs => this.pillWindow.stopCapture(warmMs),
       },
       api: this.api,
       remoteSttModel: () => this.api.remoteSttModel ?? store.sttModel,

@@ -105,11 +105,9 @@ export class PillWindow {
     this.#send('dictation:captureStart', this.#capture)
   }
 
-  /** One that the user gave up for `deviceId` meanwhile doesn't stay open. */
-  stopCapture(warmMs: number, deviceId: string | null): void {
-    const isChosen = !this.#capture || this.#capture.deviceId === deviceId
+  stopCapture(warmMs: number): void {
     this.#capture = null
-    this.#send('dictation:captureStop', { warmMs: isChosen ? warmMs : 0 })
+    this.#send('dictation:captureStop', { warmMs })
   }
 
   playSound(kind: DictationSound): void {

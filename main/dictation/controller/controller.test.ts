@@ -549,6 +549,11 @@ test('a dictation keeps the microphone ready, and a shortcut neither does nor ch
   expect([...shortcuts, late].map(warmAfter)).toEqual([20_000, 20_000, 20_000])
   rig.controller.closeWarmMicrophone()
   expect([late, ...shortcuts].map(warmAfter)).toEqual([0, 0, 0])
+
+  await rig.begin()
+  rig.controller.closeWarmMicrophone()
+  expect(rig.world.microphone).toBe(true)
+  expect([() => rig.controller.finish(), ...shortcuts].map(warmAfter)).toEqual([0, 0, 0])
 })
 
 test.each(['quickNote', 'hold'] as const)('a shortcut that begins like %s leaves no trace', async action => {

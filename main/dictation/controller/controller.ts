@@ -50,6 +50,8 @@ export class DictationController {
   #lastWarmAt = 0
   /** The last dictation keeps the microphone open until then; a mere shortcut changes nothing about it. */
   #micWarmUntil = 0
+  /** It was to be closed while somebody dictated. */
+  #closesMic = false
   #helperClockOffset = Infinity
   #helperFrames = 0
 
@@ -61,8 +63,10 @@ export class DictationController {
       start: ports.capture.start,
       stop: (warmMs: number) => {
         const now = Date.now()
-        this.#micWarmUntil = Math.max(this.#micWarmUntil, now + warmMs)
-        if (!isRecording()) ports.capture.stop(this.#micWarmUntil - now)
+        this.#micWarmUntil = Math.max(this.#micWarmUntil, now + (this.#closesMic ? 0 : warmMs))
+        if (isRecording()) return
+        this.#closesMic = false
+        ports.capture.stop(this.#micWarmUntil - now)
       },
     }
     this.#ports = { ...ports, capture }
@@ -182,6 +186,7 @@ export class DictationController {
   /** Closes it at once, unless somebody is dictating. */
   closeWarmMicrophone(): void {
     this.#micWarmUntil = 0
+    this.#closesMic = true
     this.#ports.capture.stop(0)
   }
 
