@@ -320,6 +320,17 @@ test('a task that is open again is no longer asked about as done, though its nei
   expect([(await write(undefined, '[ ] Water the plants')).asked, open()]).toEqual([[], [null]])
 })
 
+test('what a meeting told to be done is still asked about after a change of the note', async () => {
+  const { write, decide, hold } = await withTasks()
+  const sent = { owner: 'self', statement: 'Ada sent the offer' }
+  await hold('later', '2026-03-05', ['Me', 'I have sent the offer', 'completions', sent])
+  const offer = promise('self', 'Ada: Send the offer', { predicate: 'deliverable' })
+  await hold('first', 1, ['Me', "I'll send the offer", ...offer])
+  const { id } = await write(undefined, '[ ] Send the offer')
+  await decide('create_item')
+  expect((await write(id, '[ ] Send the offer', 'More')).asked).toEqual(['complete_item'])
+})
+
 test('a question that waited while its task got another date makes no second promise', async () => {
   const { ctx, write, decide, open } = await withTasks()
   const week = (day: string) => `[ ] Send the hours due:2026-04-${day}`

@@ -82,8 +82,9 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
 /** A question that waits beside answered ones isn't asked anew with the rest. */
 function withdrawTick({ db, noteId }: ApplyRun, promiseId: string): void {
   editWaitingChanges(db, quotedId(promiseId), change => {
-    const isTick = change.action === 'complete_item' && change.targetItemId === promiseId
-    return isTick && change.evidence.every(told => told.noteId === noteId) ? [] : change
+    const isAbout = change.action === 'complete_item' && change.targetItemId === promiseId
+    const told = new Set(change.evidence.map(line => line.noteId))
+    return isAbout && told.size === 1 && told.has(noteId) ? [] : change
   })
 }
 
