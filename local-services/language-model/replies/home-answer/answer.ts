@@ -98,17 +98,15 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
       ({ due, text, day }) => !question.due || isIn(due || (weekIn(text, day)?.to ?? ''), [question.due]),
     ),
   )
+  const isWanted = ({ state }: Statement) =>
+    question.state === 'late' || question.state === 'done' ? state === question.state : state !== 'done'
   // after a question about Laura, "What did I promise about the boat?" may be about Ben's
   const asked =
-    choices.find(some => closest(question, some).length > 0) ?? choices.find(some => some.length > 0) ?? []
-  const pending = asked.filter(({ state }) => state !== 'done')
+    choices.find(some => closest(question, some).length > 0) ??
+    choices.find(some => some.some(isWanted)) ??
+    choices[0]!
   // "What did I promise Ben?" may be about what is done by now
-  const wanted = {
-    any: [pending, asked],
-    open: [pending],
-    late: [asked.filter(({ state }) => state === 'late')],
-    done: [asked.filter(({ state }) => state === 'done')],
-  }[question.state]
+  const wanted = [asked.filter(isWanted), ...(question.state === 'any' ? [asked] : [])]
   const isKnown = question.matter.length > 0 && closest(question, asked).length > 0
   // not every promise is remembered
   const quotes = statements.filter(({ isQuote, text }) => isQuote && I_WILL.test(text))

@@ -165,7 +165,9 @@ test.each([
   ['Ben', 'What did I promise?', [MENU]],
   ['Ben', 'What did I promise this week?', [MENU, FLAGS]],
   ['Ben', 'What did I promise about the map?', [MAP]],
+  ['Ben', 'What promises did I make?', [MENU]],
   ['Ben', 'What is overdue?', [MAP]],
+  ['Ben', 'Which of the things I promised are late?', [MAP]],
   ['佐藤', 'What did I promise?', [MENU, MAP, FLAGS]],
 ])('after a question about %s, "%s" is answered with %j', (name, user, lines) => {
   const answer = homeAnswer.reply({ stream: true, system: promptFor(`${user} ${name}`), user })

@@ -18,6 +18,8 @@ const PROMISES =
   follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do, gotta, I(?:['’]?ve)? got to(?! (?:know|the)),
   supposed to, I(?:['’]?m| am)? meant to, on the hook, I agreed? to, I would do, I['’]?d do, my plate, my list, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
+/** "What promises did I make?" */
+const I_MADE = /\bI (?:ma[dk]e|commit)/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
 const LATE = anyOf('overdue, late, behind, 期限切れ, 期限を過ぎ, 遅れ')
@@ -128,7 +130,7 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     /** Who said it (`by`), `to` whom, and who was on either side (`with`). */
     ...people,
     /** Whom an earlier question named, if "What did I promise?" is still about them. */
-    earlier: phrase || !has(PROMISED) || has(HAS_TIME, EVERYBODY) ? [] : people.earlier,
+    earlier: phrase || !has(PROMISED, I_MADE) || has(HAS_TIME, EVERYBODY) ? [] : people.earlier,
     asksWho: has(WHO),
     asksWhatWasSaid: has(SAID),
     asksWhatWasPromised: has(PROMISED),
