@@ -101,10 +101,13 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   const isWanted = ({ state }: Statement) =>
     question.state === 'late' || question.state === 'done' ? state === question.state : state !== 'done'
   // after a question about Laura, "What did I promise about the boat?" may be about Ben's
+  const isAbout = (some: Statement[]) => closest(question, some).length > 0
   const asked =
-    choices.find(some => closest(question, some).length > 0) ??
+    choices.find(some => isAbout(some.filter(isWanted))) ??
+    choices.find(isAbout) ??
     choices.find(some => some.some(isWanted)) ??
-    choices[0]!
+    choices.find(some => some.length > 0) ??
+    []
   // "What did I promise Ben?" may be about what is done by now
   const wanted = [asked.filter(isWanted), ...(question.state === 'any' ? [asked] : [])]
   const isKnown = question.matter.length > 0 && closest(question, asked).length > 0

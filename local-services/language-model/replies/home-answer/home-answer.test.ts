@@ -173,3 +173,9 @@ test.each([
   const answer = homeAnswer.reply({ stream: true, system: promptFor(`${user} ${name}`), user })
   expect(answer.replace(/^- | \[S\d\]$/gm, '').split('\n')).toEqual(lines)
 })
+
+test('after a question about somebody without promises, those that are done are told if no other is left', () => {
+  const system = promptFor('佐藤').replace(/(?<=inferred, )(?:open|overdue)/g, 'done')
+  const answer = homeAnswer.reply({ stream: true, system, user: 'What did I promise?' })
+  expect(answer).toContain('Ada will send the menu to Ben')
+})
