@@ -93,7 +93,8 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   // the memory tells them better than their quotes, and what became of them
   const remembered = promises.filter(({ isQuote }) => !isQuote)
   const all = remembered.length > 0 ? remembered : promises
-  const choices = [ofPeopleAndDays({ ...question, with: question.earlier }, all), all].map(some =>
+  const theirs = ofPeopleAndDays({ ...question, with: question.earlier }, all)
+  const [ofThem = [], ofAll = []] = [theirs, all].map(some =>
     ofPeopleAndDays(question, some).filter(
       ({ due, text, day }) => !question.due || isIn(due || (weekIn(text, day)?.to ?? ''), [question.due]),
     ),
@@ -101,13 +102,8 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   const isWanted = ({ state }: Statement) =>
     question.state === 'late' || question.state === 'done' ? state === question.state : state !== 'done'
   // after a question about Laura, "What did I promise about the boat?" may be about Ben's
-  const isAbout = (some: Statement[]) => closest(question, some).length > 0
-  const asked =
-    choices.find(some => isAbout(some.filter(isWanted))) ??
-    choices.find(isAbout) ??
-    choices.find(some => some.some(isWanted)) ??
-    choices.find(some => some.length > 0) ??
-    []
+  const choices = closest(question, ofAll).length > 0 ? [ofAll] : [ofThem, ofAll]
+  const asked = choices.find(some => some.some(isWanted)) ?? choices.find(some => some.length > 0) ?? []
   // "What did I promise Ben?" may be about what is done by now
   const wanted = [asked.filter(isWanted), ...(question.state === 'any' ? [asked] : [])]
   const isKnown = question.matter.length > 0 && closest(question, asked).length > 0

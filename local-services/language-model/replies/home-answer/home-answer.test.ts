@@ -165,6 +165,7 @@ test.each([
   ['Ben', 'What did I promise?', [MENU]],
   ['Ben', 'What did I promise this week?', [MENU, FLAGS]],
   ['Ben', 'What did I promise about the map?', [MAP]],
+  ['Ben', 'What did I promise about the map on the menu?', [MENU, MAP]],
   ['Ben', 'What promises did I make?', [MENU]],
   ['Ben', 'What is overdue?', [MAP]],
   ['Ben', 'Which of the things I promised are late?', [MAP]],
