@@ -14,7 +14,9 @@ import { getMeta } from '../db/meta.ts'
 import { setMeetingProject } from '../edits/projects.ts'
 import { deleteEntity, restoreEntity } from '../removal/contact-deletion.ts'
 import { decideProposal } from '../review/proposals.ts'
+import { syncEntityIndex } from '../rows/entities.ts'
 import { getItemRow } from '../rows/items.ts'
+import { EXTRACT_AGAIN } from '../rows/meetings.ts'
 import { insertNote } from '../rows/notes.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { newChange } from '../rows/waiting-changes.ts'
@@ -210,6 +212,18 @@ test('who takes a contact’s name as their own gets its memories; putting the s
   expect(subject()).toBe('person:self')
   ctx.identity.follow(before)
   expect(subject()).toBe('person:kate')
+})
+
+test('a merge that another device took back is undone here, and that one has the meetings read again', async () => {
+  const { ctx, db, attendees } = await withKates()
+  const [before, present] = [ctx.identity.store, attendees()]
+  await merge(ctx, { intoId: 'person:katherine', fromId: 'person:kate' })
+  db.run(`DELETE FROM undo WHERE kind = 'moved_rows'`)
+  learnedItem(ctx, { subjectId: 'person:katherine', statement: 'Kate rows' }, 'm1')
+  syncEntityIndex(db, before)
+  ctx.identity.follow(before)
+  expect(attendees()).toEqual(present)
+  expect(db.scalar('SELECT extracted_hash FROM meetings')).not.toBe(EXTRACT_AGAIN)
 })
 
 test('a merge that reached only the store before a crash is finished at the next open', async () => {

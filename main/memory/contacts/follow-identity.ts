@@ -34,9 +34,12 @@ export function followIdentity(db: MemoryDb, before: VaultStore, store: VaultSto
     const holders = holdersOfFormerIds(store)
     for (const [formerId, holderId] of holders)
       if (indexed.has(formerId) && !exists(formerId)) rewireMergedEntity(db, formerId, holderId)
-    for (const [formerId, holderId] of holdersOfFormerIds(before))
-      if (exists(formerId) && !indexed.has(formerId) && !holders.has(formerId))
-        readMixedUp = unwireMergedEntity(db, formerId, holderId) || readMixedUp
+    for (const [formerId, holderId] of holdersOfFormerIds(before)) {
+      if (!exists(formerId) || before.entities[formerId] || holders.has(formerId)) continue
+      // the sync has indexed already whom another device gave back, and that one has the meetings read again
+      const isUndoneHere = !indexed.has(formerId)
+      readMixedUp = unwireMergedEntity(db, formerId, holderId, isUndoneHere) || readMixedUp
+    }
 
     const restored = db.column(
       `SELECT t.ref FROM tombstones t JOIN entity_index e ON e.id = t.ref WHERE t.kind = 'archived' AND e.archived = 0`,

@@ -50,7 +50,12 @@ export function rewireMergedEntity(db: MemoryDb, fromId: string, intoId: string)
  * Gives a merged entity back what was its own. Of a merge from another device only names and first subjects tell.
  * Returns whether meetings have to be read again: in those held since the merge, the two were taken for one.
  */
-export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string): boolean {
+export function unwireMergedEntity(
+  db: MemoryDb,
+  fromId: string,
+  intoId: string,
+  mayReadAgain = true,
+): boolean {
   return db.tx(() => {
     const isRecorded = moveRowsBack(db, fromId, intoId)
     for (const [table, column] of ENDS)
@@ -69,7 +74,7 @@ export function unwireMergedEntity(db: MemoryDb, fromId: string, intoId: string)
     )
     const spokeIn = takeSpeakersBack(db, fromId, intoId)
     const mixedUp = [...(isRecorded ? spokeIn : []), ...readAsOne(db, fromId, intoId)]
-    if (mixedUp.length === 0) return false
+    if (!mayReadAgain || mixedUp.length === 0) return false
     db.run(
       `UPDATE meetings SET extracted_hash = ? WHERE id IN ${ID_LIST}`,
       EXTRACT_AGAIN,
