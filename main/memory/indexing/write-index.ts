@@ -4,7 +4,13 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingEntityRow, SegmentRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { ADDED_BY_LINK, clearMeetingSegments, getMeetingRow } from '../rows/meetings.ts'
-import { addAttendee, linkSegmentSpeakers, type SpeakerEntities } from '../rows/relink-speakers.ts'
+import {
+  addAttendee,
+  linkSegmentSpeakers,
+  type SpeakerEntities,
+  storedSpeakerEntities,
+} from '../rows/relink-speakers.ts'
+import { repointEntity } from '../rows/repoint.ts'
 import { hasTombstone, noteCorrectedLine } from '../rows/tombstones.ts'
 import { insertRow } from '../rows/write-row.ts'
 import {
@@ -120,6 +126,7 @@ function writeSpeakers(
   speakers: MeetingSpeaker[],
   bySpeaker: SpeakerEntities,
 ): void {
+  const before = storedSpeakerEntities(db, meetingId)
   db.run('DELETE FROM meeting_speakers WHERE meeting_id = ?', meetingId)
   for (const speaker of speakers) {
     db.run(
@@ -129,6 +136,10 @@ function writeSpeakers(
       speakerLabelOf(speaker),
       bySpeaker.get(speaker.id),
     )
+    const entityId = bySpeaker.get(speaker.id)
+    // what was learned before anybody knew who spoke; an unchanged transcript isn't read again
+    if (entityId && before.get(speaker.id) === null)
+      repointEntity(db, `speaker:${meetingId}:${speaker.id}`, entityId)
   }
 }
 

@@ -300,6 +300,8 @@ test('who is shown again is in the meetings read meanwhile, and the model reads 
   const { undoToken } = await deleteEntity(ctx, { entityId: ANN, scope: 'remove_from_vault' })
   for (const id of ['left', 'talk']) saveMeeting({ id, lines: [['Ann', 'Back again.']] })
   await runJobs()
+  for (const id of ['left', 'talk'])
+    learnedItem(ctx, { id: `from ${id}`, subjectId: `speaker:${id}:1`, statement: 'Is back' }, id)
   await ctx.identity.applyOps([
     { op: 'setPersonMeetingAttendance', person: ANN, meetingId: 'left', attending: false },
   ])
@@ -309,6 +311,10 @@ test('who is shown again is in the meetings read meanwhile, and the model reads 
   await runJobs()
   const attended = `SELECT meeting_id FROM meeting_entities WHERE entity_id = ? AND role = 'attendee' ORDER BY 1`
   expect(db.column(attended, ANN)).toEqual(['edge', 'old', 'talk'])
+  expect(db.column(`SELECT subject_id FROM items WHERE id LIKE 'from %' ORDER BY id`)).toEqual([
+    'speaker:left:1',
+    ANN,
+  ])
   expect(db.column('SELECT extracted_hash FROM meetings WHERE extracted_hash IS NOT NULL')).toEqual([])
 })
 
