@@ -355,6 +355,29 @@ test('a task that only confirmed a known promise offers no "Undo", which would d
   expect([db.column('SELECT status FROM items'), db.column(offered)]).toEqual([['active'], [1, 0]])
 })
 
+test.each([
+  ['has to write interview feedback for Rosa', undefined, []],
+  ['has to write interview feedback for Tom', undefined, ['create_item']],
+  ['has to write interview feedback for Rosa', 'person:ann', ['create_item']],
+])(
+  'a task copied into the next note is the same promise if it says the same: Ada %s, about %s',
+  async (...next) => {
+    const { ctx, replies, runJobs, decide, pending } = await scripted()
+    const line = 'Write interview feedback'
+    const read = async (statement: string, entityId?: string) => {
+      const [, item] = promise('self', `Ada ${statement}`, { evidence: [{ u: 1, quote: line }] })
+      replies.set('note_extraction', JSON.stringify({ items: [item] }))
+      noteSave(ctx, { markdown: `- [ ] ${line}`, entityId })
+      await runJobs(200_000)
+      return pending().map(({ action }) => action)
+    }
+    await read('will write interview feedback for Rosa')
+    await decide('create_item')
+    const [statement, about, asked] = next
+    expect(await read(statement, about)).toEqual(asked)
+  },
+)
+
 test('the same sentence in a later note is a promise of its own', async () => {
   const { ctx, replies, runJobs, decide, open } = await withTasks()
   for (const due of ['2026-04-03', '2026-04-10']) {

@@ -1,9 +1,12 @@
+import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { lineOf, parseTaskLines, type TaskLine } from '../../../../common/notes/note-tasks.ts'
 import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
-import { quotedId } from '../../rows/proposals.ts'
+import { pendingCompletionIds, quotedId } from '../../rows/proposals.ts'
 import { editWaitingChanges } from '../../rows/waiting-changes.ts'
+import { textOf } from '../../rules/commitment-terms.ts'
+import { promiseTerms } from '../../rules/promise-terms.ts'
 import type { ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
 import { answersFor, dueIn, isMarkedDone, withoutDue } from './asked-before.ts'
 import { moveDueDate } from './commitment-matching.ts'
@@ -27,6 +30,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
   )
   const promises = promisesOf(run)
   const isOwn = (task: TaskLine) => promises.some(({ quote }) => quote === lineOf(task))
+  const askedAbout = pendingCompletionIds(run.db)
   for (const promise of promises) {
     const isOpen = promise.status === 'active'
     // a task that was done stands there open again: it is a new one
@@ -47,7 +51,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
       proposeCompletion(run, promise, sourceLine(run), evidence)
       continue
     }
-    withdrawTick(run, promise.id)
+    if (askedAbout.has(promise.id)) withdrawTick(run, promise.id)
     if (task.due && task.due !== dueIn(promise.quote)) moveDueDate(run, promise, task.due, evidence)
   }
 
@@ -101,6 +105,34 @@ function hasOtherBox({ db }: ApplyRun, { id }: ItemRow, ticked: TaskLine): boole
         wordsOf(quote) !== wordsOf(lineOf(ticked)) &&
         parseTaskLines(markdown).some(task => wordsOf(lineOf(task)) === wordsOf(quote)),
     )
+}
+
+export const isTask = ({ noteTasks }: ApplyRun, [told]: EvidenceRef[]) =>
+  noteTasks.some(task => lineOf(task) === told?.quote)
+
+/** Whether another note about the same gave the promise by the very same line, for the same person and project. */
+export function isCopiedTask(
+  { db, names, noteId }: ApplyRun,
+  open: ItemRow,
+  said: string,
+  [told]: EvidenceRef[],
+): boolean {
+  const line = told?.quote ?? ''
+  const besides = (text: string) =>
+    promiseTerms(text.replace(/\b(?:needs|plans|going) to\b/, ''), [line, names.name(open.subject_id)])
+      .sort()
+      .join(' ')
+  const known = [textOf(open), names.name(open.counterparty_id), names.name(open.context_project_id)]
+  if (besides(said) !== besides(known.join(' '))) return false
+  const copied = db.get(
+    `SELECT 1 FROM evidence e JOIN notes n ON n.id = e.note_id JOIN notes own ON own.id = ?
+     WHERE e.target_type = 'item' AND e.target_id = ? AND e.quote = ? AND n.id <> own.id
+     AND n.entity_id IS own.entity_id AND n.project_id IS own.project_id`,
+    noteId,
+    open.id,
+    line,
+  )
+  return copied !== undefined
 }
 
 /** Those that this note gave; open ones first. */
