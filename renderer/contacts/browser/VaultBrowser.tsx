@@ -14,6 +14,7 @@ import { openEntity, openMeeting } from '../../store/navigation.ts'
 import { useVault } from '../../store/vault.ts'
 import { useTranslate } from '../../texts/language.tsx'
 import { type ContactSort, contactRows } from '../model/contact-rows.ts'
+import { isOfPeople } from '../upkeep/cleanup-rules.ts'
 import { useDuplicates } from '../upkeep/duplicates.ts'
 import { initialBrowserState, keepBrowserState } from './browser-state.ts'
 import { ContactList, HiddenContacts } from './ContactList.tsx'
@@ -57,7 +58,7 @@ function Contacts({ store, onAdd, onReviewDuplicates }: VaultBrowserProps & { st
     [store, meetings, sort],
   )
   const { shown, hidden, overviews } = useContactSearch(contacts, search, kind)
-  const duplicates = useDuplicates(store)?.length ?? 0
+  const duplicates = useDuplicates(store)?.filter(isOfPeople).length ?? 0
 
   const addButton = (className?: string) => (
     <Button className={className} onClick={onAdd}>
