@@ -83,6 +83,10 @@ test('the graph joins people who spoke in the same meeting', async () => {
 
 test('contacts are searched, and a name that is markup stays text in the graph', async () => {
   const { page } = app
+  await editVault(
+    page,
+    ['Website', 'Website launch'].map(name => ({ op: 'upsertEntity', kind: 'project', name })),
+  )
   await jumpTo('Open contacts')
   await page.getByText('One possible duplicate needs review.').waitFor()
   await page.getByRole('searchbox').fill('carla')
