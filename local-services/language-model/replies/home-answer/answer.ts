@@ -33,8 +33,13 @@ export const homeAnswer: ReplyForm = {
     const fits = isForTasks ? fitting(readQuestion(user, prompt, true), prompt) : found
     const known = recorded(question, prompt)
     const lines = known ?? fits.map(each => lineOf(each, prompt.today))
-    const isOfTime = question.days.length > 0 || question.isLastMeeting
-    if (!known && question.kind === 'decision' && isOfTime && fits.length > 0 && !fits.some(isDecision))
+    if (
+      !known &&
+      question.kind === 'decision' &&
+      isOfSomeMeetings(question) &&
+      fits.length > 0 &&
+      !fits.some(isDecision)
+    )
       lines.unshift(
         inLanguageOf(
           user,
@@ -80,9 +85,14 @@ export function fitting(question: Question, { statements, isSure }: Prompt, isPa
   const asked = ofPeopleAndDays(question, statements)
   if (kind !== 'decision') return ofEachMeeting(asked, isOfTime, false)
   const decided = distinct(asked.filter(isDecision))
-  // hardly anybody says "we decided", so of a day whatever was said is quoted
-  return decided.length > 0 || isPart || !isOfTime ? decided : ofEachMeeting(asked, isOfTime, true)
+  // hardly anybody says "we decided", so of a day, or with somebody, whatever was said is quoted
+  return decided.length > 0 || isPart || !isOfSomeMeetings(question)
+    ? decided
+    : ofEachMeeting(asked, isOfTime, true)
 }
+
+const isOfSomeMeetings = ({ days, isLastMeeting, with: either, matter }: Question) =>
+  days.length > 0 || isLastMeeting || (either.length > 0 && matter.length === 0)
 
 const isIn = (day: string, ranges: TimeRange[]) => ranges.some(range => dateInRange(day, range))
 
@@ -93,17 +103,11 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   // the memory tells them better than their quotes, and what became of them
   const remembered = promises.filter(({ isQuote }) => !isQuote)
   const all = remembered.length > 0 ? remembered : promises
-  const theirs = ofPeopleAndDays({ ...question, with: question.earlier }, all)
-  const [ofThem = [], ofAll = []] = [theirs, all].map(some =>
-    ofPeopleAndDays(question, some).filter(
-      ({ due, text, day }) => !question.due || isIn(due || (weekIn(text, day)?.to ?? ''), [question.due]),
-    ),
+  const asked = ofPeopleAndDays(question, all).filter(
+    ({ due, text, day }) => !question.due || isIn(due || (weekIn(text, day)?.to ?? ''), [question.due]),
   )
   const isWanted = ({ state }: Statement) =>
     question.state === 'late' || question.state === 'done' ? state === question.state : state !== 'done'
-  // after a question about Laura, "What did I promise about the boat?" may be about Ben's
-  const choices = closest(question, ofAll).length > 0 ? [ofAll] : [ofThem, ofAll]
-  const asked = choices.find(some => some.some(isWanted)) ?? choices.find(some => some.length > 0) ?? []
   // "What did I promise Ben?" may be about what is done by now
   const wanted = [asked.filter(isWanted), ...(question.state === 'any' ? [asked] : [])]
   const isKnown = question.matter.length > 0 && closest(question, asked).length > 0
@@ -112,10 +116,16 @@ function promisesFor(question: Question, statements: Statement[]): Statement[] {
   const quoted = isKnown ? [] : closest(question, ofPeopleAndDays(question, quotes))
   if (isKnown || (!question.isPointedAt && (quoted.length === 0 || question.matter.length === 0))) {
     // a word that none has only describes them: "pending"
-    const lists = isKnown ? wanted.map(some => closest(question, some)) : wanted
+    const lists = wanted.map(some => (isKnown ? closest(question, some) : theirsFirst(question, some)))
     return lists.find(some => some.length > 0) ?? (question.state === 'any' ? quoted : [])
   }
   return quoted.length > 0 || question.asksWhatWasPromised ? quoted : closest(question, statements)
+}
+
+/** After a question about Laura, "What did I promise?" begins with what was promised to her. */
+function theirsFirst(question: Question, promises: Statement[]): Statement[] {
+  const theirs = ofPeopleAndDays({ ...question, with: question.earlier }, promises)
+  return [...new Set([...theirs, ...promises])]
 }
 
 function ofPeopleAndDays(

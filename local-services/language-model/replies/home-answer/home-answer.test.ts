@@ -99,6 +99,10 @@ test.each([
   ['What did I promise last Wednesday?', [MENU, MAP]],
   ['What are my most important tasks? Thanks!', [MENU, MAP, FLAGS]],
   ['What did I promise at the fair?', [MENU]],
+  ...['altogether', 'overall', 'in total'].map((all): [string, string[]] => [
+    `What have I already promised ${all}?`,
+    [MENU, MAP, FLAGS],
+  ]),
   ['whats left to do for me', [MENU, MAP, FLAGS]],
   ["List the current tasks that I haven't finished", [MENU, MAP, FLAGS]],
   ['What did I promise about the tent?', []],
@@ -142,6 +146,16 @@ test.each([
       BOAT,
     ],
   ],
+  [
+    'What did we decide with David?',
+    [
+      'No clear decision was found, but this was said:',
+      MARKET,
+      '佐藤健太: "看板を作ります。"',
+      BALLOONS,
+      BOAT,
+    ],
+  ],
   ['What did I promise Mrs Voss?', [MAP]],
   ['What did David promise?', [BOAT]],
 ])('"%s" is answered with just that', (user, lines) => {
@@ -162,11 +176,12 @@ test.each([
 })
 
 test.each([
-  ['Ben', 'What did I promise?', [MENU]],
+  ['Voss', 'What did I promise?', [MAP, MENU, FLAGS]],
+  ['Voss', 'What promises did I make?', [MAP, MENU, FLAGS]],
+  ['Ben', 'What did he promise?', ['Ben Ito will call the printer']],
   ['Ben', 'What did I promise this week?', [MENU, FLAGS]],
   ['Ben', 'What did I promise about the map?', [MAP]],
   ['Ben', 'What did I promise about the map on the menu?', [MENU, MAP]],
-  ['Ben', 'What promises did I make?', [MENU]],
   ['Ben', 'What is overdue?', [MAP]],
   ['Ben', 'Which of the things I promised are late?', [MAP]],
   ['佐藤', 'What did I promise?', [MENU, MAP, FLAGS]],

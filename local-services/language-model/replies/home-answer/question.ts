@@ -18,8 +18,6 @@ const PROMISES =
   follow-up, follow up, I have to, I need to(?! know), I should(?! know), should I(?! know), must I, have to do, need to do, gotta, I(?:['’]?ve)? got to(?! (?:know|the)),
   supposed to, I(?:['’]?m| am)? meant to, on the hook, I agreed? to, I would do, I['’]?d do, my plate, my list, 約束, タスク, 宿題, やること, べき, しなければ`)
 const PROMISED = /\b(?:promised?|owe[sd]?)\b|約束し/i
-/** "What promises did I make?" */
-const I_MADE = /\bI (?:ma[dk]e|commit)/i
 const DECISIONS = anyOf('decide, decision, agree, 決め, 決ま, 決定事項, 決定')
 
 const LATE = anyOf('overdue, late, behind, 期限切れ, 期限を過ぎ, 遅れ')
@@ -54,7 +52,7 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
-  round to, happen, so far, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item, mrs, prof,
+  round to, happen, so far, altogether, overall(?!s), in total, already, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item, mrs, prof,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他, (?<= )様`)
 
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
@@ -64,11 +62,8 @@ const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
 const THEY = anyOf('he, she(?!d\\b), they, him, her, his, them, their, 彼')
 /** These go on from what was told before. */
 const BACK = anyOf('else, it, these, those, 他に')
-/** With one of these, or a time, a question for promises is about everybody. */
-const EVERYBODY = anyOf(
-  `my, mine, for me, who, whom, all, every(?:body|one|thing), any(?:body|one), some(?:body|one), people, other, now, weekend,
-  last meeting, 私の, 自分, 誰, 全部, 全員, みんな, 皆, 他の, 週`,
-)
+/** "What did he promise?" */
+const THEY_PROMISE = /\b(?:he|she|they) (?:promis|owe|commit|agree)/i
 
 /** What stands before a name, or in Japanese after it. */
 const ABOUT = /\babout (?:the )?$|^さん?について/i
@@ -129,8 +124,8 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     due: /\bdue\b/i.test(text) ? dueDays(text, prompt.today) : null,
     /** Who said it (`by`), `to` whom, and who was on either side (`with`). */
     ...people,
-    /** Whom an earlier question named, if "What did I promise?" is still about them. */
-    earlier: phrase || !has(PROMISED, I_MADE) || has(HAS_TIME, EVERYBODY) ? [] : people.earlier,
+    /** Whom an earlier question named, if what was promised to them comes first. */
+    earlier: /promis|約束/i.test(text) ? people.earlier : [],
     asksWho: has(WHO),
     asksWhatWasSaid: has(SAID),
     asksWhatWasPromised: has(PROMISED),
@@ -214,7 +209,8 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
   }
   const namesNobody = firstName === text.length
   const earlier = namesNobody ? before : []
-  if (THEY.test(text.slice(0, firstName)) || (namesNobody && (!asksForPromises || BACK.test(text))))
+  if (namesNobody && THEY_PROMISE.test(text)) roles.by.push(...before)
+  else if (THEY.test(text.slice(0, firstName)) || (namesNobody && (!asksForPromises || BACK.test(text))))
     roles.with.push(...before)
   let role: keyof typeof roles = 'by'
   const names: string[] = []
