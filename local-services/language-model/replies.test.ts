@@ -237,9 +237,23 @@ test('the contacts learn where somebody works from what the Chat page offers as 
   )
 })
 
-test.each(['Ben is no longer the CFO at Lumo, he left in May.', "Omar works at Lumo, doesn't he"])(
-  'the contacts learn no employer from "%s"',
-  user => expect(reply({ system: 'You are Tavrine Home', user })).not.toContain('vault-ops'),
+test('the contacts learn the same from the Japanese example, also before another sentence', () => {
+  const user = '佐藤さんは、新しい顧客のみどり商事の営業部長です。来週会います。'
+  expect(JSON.parse(/\[.*\]/.exec(reply({ system: 'You are Tavrine Home', user }))![0])).toEqual([
+    { op: 'upsertEntity', kind: 'org', name: 'みどり商事' },
+    { op: 'upsertEntity', kind: 'person', name: '佐藤' },
+    { op: 'setAttribute', entity: '佐藤', key: 'role', value: '営業部長' },
+    { op: 'setAttribute', entity: '佐藤', key: 'org', value: 'みどり商事' },
+  ])
+})
+
+test.each([
+  'Ben is no longer the CFO at Lumo, he left in May.',
+  "Omar works at Lumo, doesn't he",
+  '田中さんはパンフレットの担当です',
+  '佐藤さんは取引先の営業部の部長です',
+])('the contacts learn no employer from "%s"', user =>
+  expect(reply({ system: 'You are Tavrine Home', user })).not.toContain('vault-ops'),
 )
 
 const world = 'We print posters. People I meet with often: Dana Whitlock is the CFO at Norvale.'

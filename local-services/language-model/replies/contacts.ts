@@ -1,3 +1,4 @@
+import { HONORIFICS } from '../../../common/identity/name-key.ts'
 import type { VaultOp } from '../../../common/identity/vault-op.ts'
 import type { ReplyForm } from '../reply-forms.ts'
 import { bestMatches } from './best-quotes.ts'
@@ -6,14 +7,21 @@ const NAME = String.raw`\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*){0,2}`
 /** Makes a question of what stands before it. */
 const TAG = String.raw`, (?:(?:or )?(?:is|was|are|do|does|did)(?:n['’]t)? (?:he|she|they|it|that)(?: \w+)?|right|correct|yes|no)`
 const EMPLOYMENT = new RegExp(
-  String.raw`^(?!.*${TAG}[.!]?$)(${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?([\p{L} ]{2,40}?) (?:at|of)|works (?:at|for)) (${NAME})(?:, [^?]+)?[.!]?$`,
+  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?:at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
+  'u',
+)
+
+/** 「佐藤さんは、新しい顧客のみどり商事の営業部長です」. After other words than 顧客 and 取引先 it may be no firm. */
+const EMPLOYMENT_JA = new RegExp(
+  String.raw`^(?<name>[^\sぁ-ん、。]+(?: [^\sぁ-ん、。]+)?)(?:${HONORIFICS})は、?(?:新しい|新規|(?:弊社|当社)の)?(?:顧客|取引先)の(?<org>[^、。の]+)(?<!${HONORIFICS}|[部課室]|[支本][社店]|の新?会社|工場|チーム|担当)の(?!元|前|次期)(?<role>[^、。の]*(?:長|役員?|主任|[専常]務|代表|社員|マネー?ジャー|リーダー|ディレクター|エンジニア|デザイナー))です。?$`,
   'u',
 )
 
 /** What sentences like "Dana Whitlock is the CFO at Norvale." and "Omar works at Lumo." state. */
 export function statedOps(text: string): VaultOp[] {
-  return text.split(/(?<=[.!?])\s+|\n/).flatMap((sentence): VaultOp[] => {
-    const [, name, role, org] = EMPLOYMENT.exec(sentence.trim()) ?? []
+  return text.split(/(?<=[.!?])\s+|(?<=。)|\n/).flatMap((sentence): VaultOp[] => {
+    const said = sentence.trim()
+    const { name, role, org } = (EMPLOYMENT.exec(said) ?? EMPLOYMENT_JA.exec(said))?.groups ?? {}
     if (!name || !org || /^(?:Who|What|Which|He|She|It|This|That)\b/.test(name)) return []
     return [
       { op: 'upsertEntity', kind: 'org', name: org },
