@@ -20,7 +20,6 @@ import {
   wasRemovedFromLine,
 } from './gates.ts'
 import { noteMentionedName, noteUnknownProject } from './new-names.ts'
-import { isCopiedTask, isTask } from './note-tasks.ts'
 import { reconcileItem } from './reconcile-item.ts'
 import { type MentionResolution, projectIdByName, realId, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome, withFormerLines } from './run.ts'
@@ -104,7 +103,8 @@ function applyItem(
     run.result.touchedEntities.add(kept.subject_id)
     return 'corroborated'
   }
-  if (isCommitment && addToOpenCommitment(run, item, subject, counterparty, evidence)) return 'corroborated'
+  if (run.meeting && isCommitment && addToOpenCommitment(run, item, subject, counterparty, evidence))
+    return 'corroborated'
   noteMentionedName(run, subject, evidence)
   noteMentionedName(run, counterparty, evidence, true)
 
@@ -180,7 +180,7 @@ function interpret(item: ExtractedItem, subjectId: string, selfName: string | nu
   return { ...item, kind, predicate, statement }
 }
 
-/** A promise that is repeated, or whose task was copied, is evidence for the one that is open, not a new item. */
+/** A promise that is repeated is evidence for the one that is open, not a new item. */
 function addToOpenCommitment(
   run: ApplyRun,
   item: ExtractedItem,
@@ -188,19 +188,15 @@ function addToOpenCommitment(
   counterparty: MentionResolution | null,
   evidence: EvidenceRef[],
 ): boolean {
-  if (!run.meeting && !isTask(run, evidence)) return false
   const dueDate = partialDay(item.due)
   const said = { text: wordingOf(item.statement, item.object), dueDate, evidence }
   const open = matchOpenCommitment(run, said, {
     mode: 'commitment',
     ownerId: subject.id,
-    // of a task copied from a note, the name alone tells for whom it is
-    counterpartyId: run.meeting ? realId(counterparty) : counterparty?.id,
+    counterpartyId: realId(counterparty),
     ignoredNames: distinctValues([item.counterparty, item.owner]),
   })
   if (!open) return false
-  const whole = `${said.text} ${run.names.name(counterparty?.id)} ${item.project ?? ''}`
-  if (!run.meeting && !isCopiedTask(run, open, whole, evidence)) return false
   repeatCommitment(run, open, evidence, open.due_date ? null : dueDate)
   return true
 }

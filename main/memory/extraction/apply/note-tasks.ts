@@ -1,16 +1,17 @@
-import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { lineOf, parseTaskLines, type TaskLine } from '../../../../common/notes/note-tasks.ts'
 import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import { pendingCompletionIds, quotedId } from '../../rows/proposals.ts'
 import { editWaitingChanges } from '../../rows/waiting-changes.ts'
-import { textOf } from '../../rules/commitment-terms.ts'
+import { promisedBy, textOf } from '../../rules/commitment-terms.ts'
 import { promiseTerms } from '../../rules/promise-terms.ts'
-import type { ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
+import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
+import type { ExtractedItem, ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
 import { answersFor, dueIn, isMarkedDone, withoutDue } from './asked-before.ts'
 import { moveDueDate } from './commitment-matching.ts'
 import { keptCommitment, proposeCompletion } from './commitments.ts'
+import { projectIdByName, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, NO_TRANSCRIPT_LINE, sourceLine } from './run.ts'
 
 const wordsOf = (quote: string) => withoutDue(withoutBoxes(quote))
@@ -64,13 +65,18 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     })
     return quoted.find(isMeant) ?? quoted[0]
   }
+  const elsewhere = promisedElsewhere(run)
   return {
     ...reply,
     items: reply.items.flatMap(item => {
       const task = taskIn(item.evidence, ({ due, done }) => !done && due === item.due)
       if (item.kind !== 'commitment' || !task) return item
       if (task.done || known.has(task)) return []
-      return { ...item, evidence: item.evidence.map(each => ({ ...each, quote: lineOf(task) })) }
+      const line = lineOf(task)
+      return {
+        ...calledAsBefore(run, item, line, elsewhere.get(line) ?? []),
+        evidence: item.evidence.map(each => ({ ...each, quote: line })),
+      }
     }),
     completions: reply.completions.filter(completion => {
       const task = taskIn(completion.evidence, ({ done }) => done)
@@ -107,32 +113,47 @@ function hasOtherBox({ db }: ApplyRun, { id }: ItemRow, ticked: TaskLine): boole
     )
 }
 
-export const isTask = ({ noteTasks }: ApplyRun, [told]: EvidenceRef[]) =>
-  noteTasks.some(task => lineOf(task) === told?.quote)
-
-/** Whether another note about the same gave the promise by the very same line, for the same person and project. */
-export function isCopiedTask(
-  { db, names, noteId }: ApplyRun,
-  open: ItemRow,
-  said: string,
-  [told]: EvidenceRef[],
-): boolean {
-  const line = told?.quote ?? ''
-  const besides = (text: string) =>
-    promiseTerms(text.replace(/\b(?:needs|plans|going) to\b/, ''), [line, names.name(open.subject_id)])
+/**
+ * A task that was copied from another note about the same is called as there, by which its promise is known. What is said
+ * besides the line tells apart two that stand below other names.
+ */
+function calledAsBefore(run: ApplyRun, item: ExtractedItem, line: string, copies: ItemRow[]): ExtractedItem {
+  const { names } = run
+  const ownerId = resolveMention(run, item.owner || item.subject)?.id
+  const whom = resolveMention(run, item.counterparty)?.id ?? null
+  // no promise has one that isn't known yet
+  const project = item.project && (projectIdByName(run, item.project) ?? item.project)
+  // "needs to" says no more than "will"
+  const ignored = [line, names.name(ownerId), 'needs going']
+  const besides = (text: string, id: string | null) =>
+    promiseTerms(`${text} ${names.name(id)}`, ignored)
       .sort()
       .join(' ')
-  const known = [textOf(open), names.name(open.counterparty_id), names.name(open.context_project_id)]
-  if (besides(said) !== besides(known.join(' '))) return false
-  const copied = db.get(
-    `SELECT 1 FROM evidence e JOIN notes n ON n.id = e.note_id JOIN notes own ON own.id = ?
-     WHERE e.target_type = 'item' AND e.target_id = ? AND e.quote = ? AND n.id <> own.id
-     AND n.entity_id IS own.entity_id AND n.project_id IS own.project_id`,
-    noteId,
-    open.id,
-    line,
+  const text = wordingOf(item.statement, item.object)
+  const said = besides(text, whom)
+  const same = copies.find(
+    row =>
+      row.subject_id === ownerId &&
+      row.context_project_id === project &&
+      (row.counterparty_id ?? whom) === (whom ?? row.counterparty_id) &&
+      besides(textOf(row), row.counterparty_id) === said &&
+      mayBeSamePromise(promisedBy(row), { text, dueDate: partialDay(item.due) }),
   )
-  return copied !== undefined
+  return same
+    ? { ...item, statement: same.statement, object: same.object_text, predicate: same.predicate }
+    : item
+}
+
+/** By task line, the open promises that other notes of the same contact and project gave. */
+function promisedElsewhere({ db, noteId }: ApplyRun): Map<string, ItemRow[]> {
+  const rows = db.all<ItemRow & { quote: string }>(
+    `SELECT i.*, e.quote FROM notes own
+     JOIN notes n ON n.id <> own.id AND n.entity_id IS own.entity_id AND n.project_id IS own.project_id
+     JOIN evidence e ON e.note_id = n.id AND e.target_type = 'item' JOIN items i ON i.id = e.target_id
+     WHERE own.id = ? AND i.kind = 'commitment' AND i.status = 'active'`,
+    noteId,
+  )
+  return Map.groupBy(rows, ({ quote }) => quote)
 }
 
 /** Those that this note gave; open ones first. */
