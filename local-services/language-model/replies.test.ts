@@ -251,7 +251,7 @@ test.each([
   'Ben is no longer the CFO at Lumo, he left in May.',
   "Omar works at Lumo, doesn't he",
   '田中さんはパンフレットの担当です',
-  '佐藤さんは取引先の営業部の部長です',
+  '佐藤さんは取引先の銀行の支店長です',
 ])('the contacts learn no employer from "%s"', user =>
   expect(reply({ system: 'You are Tavrine Home', user })).not.toContain('vault-ops'),
 )

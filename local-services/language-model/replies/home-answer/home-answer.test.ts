@@ -179,6 +179,7 @@ test.each([
   ['Voss', 'What did I promise?', [MAP, MENU, FLAGS]],
   ['Voss', 'What promises did I make?', [MAP, MENU, FLAGS]],
   ['Ben', 'What did he promise?', ['Ben Ito will call the printer']],
+  ['David', 'What else did he promise?', [BOAT]],
   ['Ben', 'What did I promise this week?', [MENU, FLAGS]],
   ['Ben', 'What did I promise about the map?', [MAP]],
   ['Ben', 'What did I promise about the map on the menu?', [MENU, MAP]],

@@ -52,8 +52,11 @@ const WHO = anyOf('who(?! (?:is|are|do|works)\\b), anybody, anyone')
 
 const GENERAL =
   anyOf(`working, meet, met, see, saw, speak, spoke, made, show, remind, ^list, list of, else, anybody, anyone, somebody, someone,
-  round to, happen, so far, altogether, overall(?!s), in total, already, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item, mrs, prof,
+  round to, happen, so far, exactly, miss, important, main, key(?!s), new, latest, update, summary, result, topic, point, item, mrs, prof,
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他, (?<= )様`)
+
+/** Asked for promises, decisions or a time, these say nothing. "The deposit is 900 euros altogether" does. */
+const ALTOGETHER = anyOf('altogether, overall(?!s), in total, already')
 
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
 const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
@@ -108,7 +111,7 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
   const isWeekday = /^last \w+day/.test(phrase)
   const other = isWeekday ? parseTimePhrase(phrase.replace('last', 'last week'), prompt.today) : time
 
-  const general = isForPromises ? IN_PROMISES : IN_QUESTIONS
+  const general = [...(isForPromises ? IN_PROMISES : IN_QUESTIONS), ...(kind || phrase ? [ALTOGETHER] : [])]
   const all = looksAhead ? `${rest} ${phrase}` : rest
   // "What did the plumber promise?"
   const pointedAt = has(PROMISED) ? rest : isForPromises ? (rest.match(POINTED_AT) ?? []).join(' ') : ''
@@ -213,7 +216,7 @@ function peopleIn(text: string, { user, named, others }: Prompt, asksForPromises
   else if (THEY.test(text.slice(0, firstName)) || (namesNobody && (!asksForPromises || BACK.test(text))))
     roles.with.push(...before)
   let role: keyof typeof roles = 'by'
-  const names: string[] = []
+  const names = roles.by.flatMap(wordsIn)
   const places = wholeWords([...known.keys()].sort((a, b) => b.length - a.length).map(escapeRegExp), 'gi')
   const rest = text.replace(places, (name, at: number) => {
     const [before, after] = [text.slice(0, at), text.slice(at + name.length)]
