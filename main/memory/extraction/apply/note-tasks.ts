@@ -124,7 +124,7 @@ function calledAsBefore(run: ApplyRun, item: ExtractedItem, line: string, copies
   // no promise has one that isn't known yet
   const project = item.project && (projectIdByName(run, item.project) ?? item.project)
   // "needs to" says no more than "will"
-  const ignored = [line, names.name(ownerId), 'needs going']
+  const ignored = [line, names.name(ownerId), 'needs plans going']
   const besides = (text: string, id: string | null) =>
     promiseTerms(`${text} ${names.name(id)}`, ignored)
       .sort()
