@@ -91,8 +91,8 @@ export function fitting(question: Question, { statements, isSure }: Prompt, isPa
     : ofEachMeeting(asked, isOfTime, true)
 }
 
-const isOfSomeMeetings = ({ days, isLastMeeting, with: either, matter }: Question) =>
-  days.length > 0 || isLastMeeting || (either.length > 0 && matter.length === 0)
+const isOfSomeMeetings = ({ days, isLastMeeting, isWithSomebody, matter }: Question) =>
+  days.length > 0 || isLastMeeting || (isWithSomebody && matter.length === 0)
 
 const isIn = (day: string, ranges: TimeRange[]) => ranges.some(range => dateInRange(day, range))
 

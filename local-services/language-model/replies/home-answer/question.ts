@@ -129,6 +129,8 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
     ...people,
     /** Whom an earlier question named, if what was promised to them comes first. */
     earlier: /promis|約束/i.test(text) ? people.earlier : [],
+    /** "What did we decide with Jonas?" or "… with him?", but not what was decided at all. */
+    isWithSomebody: people.with.length > 0 && (names.length > 0 || has(THEY)),
     asksWho: has(WHO),
     asksWhatWasSaid: has(SAID),
     asksWhatWasPromised: has(PROMISED),

@@ -121,7 +121,7 @@ function calledAsBefore(run: ApplyRun, item: ExtractedItem, line: string, copies
   const { names } = run
   const ownerId = resolveMention(run, item.owner || item.subject)?.id
   const whom = resolveMention(run, item.counterparty)?.id ?? null
-  // no promise has one that isn't known yet
+  // one that isn't known yet fits no promise
   const project = item.project && (projectIdByName(run, item.project) ?? item.project)
   // "needs to" says no more than "will"
   const ignored = [line, names.name(ownerId), 'needs plans going']
