@@ -358,6 +358,7 @@ test('a task that only confirmed a known promise offers no "Undo", which would d
 test.each([
   ['has to write interview feedback for Rosa', undefined, []],
   ['has to write interview feedback for Tom', undefined, ['create_item']],
+  ['has to write interview feedback for Rosa on Monday', undefined, ['create_item']],
   ['has to write interview feedback for Rosa', 'person:ann', ['create_item']],
 ])(
   'a task copied into the next note is the same promise if it says the same: Ada %s, about %s',
@@ -377,6 +378,23 @@ test.each([
     expect(await read(statement, about)).toEqual(asked)
   },
 )
+
+test('a copied task that holds two promises settles both', async () => {
+  const { ctx, replies, pending, decide, runJobs } = await scripted()
+  const line = 'Book the tent and order the flags'
+  const write = async (box: string, id?: string) => {
+    const items = ['Ada will book the tent', 'Ada will order the flags'].map(
+      statement => promise('self', statement, { evidence: [{ u: 1, quote: line }] })[1],
+    )
+    replies.set('note_extraction', JSON.stringify({ items }))
+    const note = noteSave(ctx, { id, markdown: `- [${box}] ${line}` })
+    await runJobs(200_000)
+    return { id: note.id, asked: pending().map(({ action }) => action) }
+  }
+  for (const _ of (await write(' ')).asked) await decide('create_item')
+  const { id, asked } = await write(' ')
+  expect([asked, (await write('x', id)).asked]).toEqual([[], ['complete_item', 'complete_item']])
+})
 
 test('the same sentence in a later note is a promise of its own', async () => {
   const { ctx, replies, runJobs, decide, open } = await withTasks()

@@ -1,11 +1,12 @@
 import { lineOf, parseTaskLines, type TaskLine } from '../../../../common/notes/note-tasks.ts'
 import { withoutBoxes } from '../../../../common/notes/note-text.ts'
+import { tokenize } from '../../../../common/search/tokenize.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import { pendingCompletionIds, quotedId } from '../../rows/proposals.ts'
 import { editWaitingChanges } from '../../rows/waiting-changes.ts'
 import { promisedBy, textOf } from '../../rules/commitment-terms.ts'
-import { promiseTerms } from '../../rules/promise-terms.ts'
+import { nameTokenSet, withoutNameTokens } from '../../rules/promise-terms.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
 import type { ExtractedItem, ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
 import { answersFor, dueIn, isMarkedDone, withoutDue } from './asked-before.ts'
@@ -74,7 +75,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
       if (task.done || known.has(task)) return []
       const line = lineOf(task)
       return {
-        ...calledAsBefore(run, item, line, elsewhere.get(line) ?? []),
+        ...calledAsBefore(run, item, elsewhere.get(line) ?? []),
         evidence: item.evidence.map(each => ({ ...each, quote: line })),
       }
     }),
@@ -114,29 +115,33 @@ function hasOtherBox({ db }: ApplyRun, { id }: ItemRow, ticked: TaskLine): boole
 }
 
 /**
- * A task that was copied from another note about the same is called as there, by which its promise is known. What is said
- * besides the line tells apart two that stand below other names.
+ * A task that was copied from another note about the same is called as there, by which its promise is known. All other words
+ * count: a task may hold two promises, or stand below another name or day.
  */
-function calledAsBefore(run: ApplyRun, item: ExtractedItem, line: string, copies: ItemRow[]): ExtractedItem {
+function calledAsBefore(run: ApplyRun, item: ExtractedItem, copies: ItemRow[]): ExtractedItem {
   const { names } = run
   const ownerId = resolveMention(run, item.owner || item.subject)?.id
   const whom = resolveMention(run, item.counterparty)?.id ?? null
   // one that isn't known yet fits no promise
   const project = item.project && (projectIdByName(run, item.project) ?? item.project)
   // "needs to" says no more than "will"
-  const ignored = [line, names.name(ownerId), 'needs plans going']
-  const besides = (text: string, id: string | null) =>
-    promiseTerms(`${text} ${names.name(id)}`, ignored)
+  const ignored = nameTokenSet([
+    names.name(ownerId),
+    'the user self you will has have to must should needs plans is going for',
+  ])
+  const wordsOfPromise = (text: string, id: string | null) =>
+    withoutNameTokens([...new Set(tokenize(`${text} ${names.name(id)}`))], ignored)
       .sort()
       .join(' ')
   const text = wordingOf(item.statement, item.object)
-  const said = besides(text, whom)
+  const said = wordsOfPromise(text, whom)
   const same = copies.find(
     row =>
       row.subject_id === ownerId &&
       row.context_project_id === project &&
       (row.counterparty_id ?? whom) === (whom ?? row.counterparty_id) &&
-      besides(textOf(row), row.counterparty_id) === said &&
+      wordsOfPromise(textOf(row), row.counterparty_id) === said &&
+      (row.due_date || !item.due) &&
       mayBeSamePromise(promisedBy(row), { text, dueDate: partialDay(item.due) }),
   )
   return same
