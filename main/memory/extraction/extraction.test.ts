@@ -798,6 +798,22 @@ test('"Which Thomas?" also settles to whom something was promised', async () => 
   expect(db.column('SELECT counterparty_id FROM items')).toEqual(['person:thomas-vik'])
 })
 
+test.each([
+  ['Anna Berg', 'Tom Okafor', 2],
+  ['Anna Berg', 'the client', 1],
+  ['Zoe', 'Kim', 2],
+  ['Zoe', 'Zoe Lund', 1],
+])('what is called "the offer" for %s and for %s is as many promises: %i', async (first, second, count) => {
+  const { ctx, db, hold } = await scripted()
+  for (const name of ['Anna Berg', 'Tom Okafor'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const offer = (statement: string, counterparty: string) =>
+    promise('self', statement, { predicate: 'deliverable', object: 'the offer', counterparty })
+  await hold('one', 1, ['Me', 'The roof, sure', ...offer('Ada writes down what a new roof costs', first)])
+  await hold('two', 2, ['Me', 'You get it', ...offer('Ada hands over the kitchen prices', second)])
+  expect(db.column('SELECT statement FROM items')).toHaveLength(count)
+})
+
 test('a speaker with the first name of several contacts makes no further one', async () => {
   const { ctx, hold, items, summaries, decide } = await scripted()
   for (const name of ['Anna Berg', 'Anna Vik'])

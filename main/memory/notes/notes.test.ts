@@ -379,6 +379,33 @@ test.each([
   },
 )
 
+test('two tasks that the model calls alike are two promises, also when they are reworded and copied', async () => {
+  const { ctx, replies, pending, decide, runJobs } = await scripted()
+  const write = async (id: string | undefined, ...tasks: string[]) => {
+    const items = tasks.flatMap(task => {
+      const quote = task.replace('[ ] ', '')
+      const more = { predicate: 'deliverable', object: 'the hall', evidence: [{ u: 1, quote }] }
+      return quote === task ? [] : [promise('self', `Ada will ${quote}`, more)[1]]
+    })
+    replies.set('note_extraction', JSON.stringify({ items }))
+    const note = noteSave(ctx, { id, markdown: tasks.map(task => `- ${task}`).join('\n') })
+    await runJobs(200_000)
+    return { id: note.id, asked: pending().map(({ summary }) => summary) }
+  }
+  const [choir, fair] = ['[ ] book the hall for the choir', '[ ] book the hall for the fair']
+  const { id } = await write(undefined, choir)
+  await decide('create_item')
+  expect((await write(id, choir, fair)).asked).toEqual(['Ada will book the hall for the fair'])
+  await decide('create_item')
+  const reworded = '[ ] book the big hall for the fair'
+  expect((await write(id, choir, reworded)).asked).toEqual([])
+  const ticked = ['Mark done: Ada will book the hall for the fair']
+  expect((await write(id, choir, reworded.replace(' ', 'x'))).asked).toEqual(ticked)
+  await write(id, choir, fair)
+  const copy = await write(undefined, fair, choir)
+  expect([copy.asked, (await write(copy.id, fair.replace(' ', 'x'), choir)).asked]).toEqual([[], ticked])
+})
+
 test('a copied task that holds two promises settles both', async () => {
   const { ctx, replies, pending, decide, runJobs } = await scripted()
   const line = 'Book the tent and order the flags'

@@ -8,7 +8,7 @@ import {
 import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { isOver } from '../../../common/memory/validity.ts'
-import { lineOf, parseTaskLines } from '../../../common/notes/note-tasks.ts'
+import { lineOf, parseTaskLines, type TaskLine } from '../../../common/notes/note-tasks.ts'
 import { distinctValues } from '../../../common/values.ts'
 import { ID_LIST, idList } from '../db/id-list.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -24,6 +24,7 @@ import { getNoteRow } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
+import { isForSomebodyElse, sameWordsFirst } from '../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 import { rowValue } from './ended-value.ts'
@@ -139,6 +140,25 @@ export function quoteAsItIsNow(db: MemoryDb, { id, kind }: ItemRow, [told]: read
   if (kind !== 'commitment' || !told?.noteId) return
   const sql = `UPDATE evidence SET quote = ? WHERE target_type = 'item' AND target_id = ? AND note_id = ?`
   db.run(sql, told.quote, id, told.noteId)
+}
+
+const withoutDue = (quote: string) => quote.replace(/ due:\S+$/, '')
+
+/** With whatever date. */
+export const isTask = (tasks: readonly TaskLine[], quote: string | undefined): boolean =>
+  quote !== undefined && tasks.some(task => withoutDue(lineOf(task)) === withoutDue(quote))
+
+/** Whether the promise has another of the note's `tasks`: "the hall" for the choir isn't the one for the fair. */
+export function hasOtherTask(
+  db: MemoryDb,
+  { id }: ItemRow,
+  [told]: readonly EvidenceRef[],
+  tasks: readonly TaskLine[],
+): boolean {
+  if (!isTask(tasks, told?.quote)) return false
+  const sql = `SELECT quote FROM evidence WHERE target_type = 'item' AND target_id = ? AND note_id = ?`
+  const quote = db.scalar<string>(sql, id, told!.noteId)
+  return isTask(tasks, quote) && withoutDue(quote!) !== withoutDue(told!.quote)
 }
 
 function supersede(decided: Decided, old: ItemRow, by: ItemRow): void {
@@ -303,7 +323,12 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const [told] = evidence
   const isGone = told && item.dueDate && isTaskGone(db, told, item.dueDate)
   const newDate = !stored && !isGone && told?.noteId && item.dueDate
-  const standing = standingItems(db, dedupeKey, supersedes).filter(row => !told?.noteId || !isTicked(db, row))
+  const note = getNoteRow(db, told?.noteId ?? '')
+  const tasks = note ? parseTaskLines(note.markdown ?? note.text) : []
+  const isOther = (row: ItemRow) => isForSomebodyElse(row, item) || hasOtherTask(db, row, evidence, tasks)
+  const standing = sameWordsFirst(standingItems(db, dedupeKey, supersedes), item).filter(
+    row => !(told?.noteId && isTicked(db, row)) && !(item.kind === 'commitment' && isOther(row)),
+  )
   const equal = stored ?? (newDate ? movedTask(db, standing, newDate, told) : standing[0])
   const isReworded = stored && decision.action === 'edit'
   const row = equal
@@ -327,7 +352,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
       })
   // by that line, the next reading would move the promise of another week
   if (!equal || !isGone) addItemEvidence(db, row, evidence)
-  if (newDate) quoteAsItIsNow(db, row, evidence)
+  if (newDate || (!isGone && isTask(tasks, told?.quote))) quoteAsItIsNow(db, row, evidence)
   // the note that had the task before may get another one in these words
   if (newDate && equal && equal.due_date !== newDate)
     db.run(

@@ -1,3 +1,5 @@
+import { endOfName, normalizeNameKey } from '../../../common/identity/name-key.ts'
+import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import type { NameResolver } from '../rows/names.ts'
@@ -19,6 +21,26 @@ export interface OpenCommitment {
 export const textOf = (row: ItemRow) => wordingOf(row.statement, row.object_text)
 
 export const promisedBy = (row: ItemRow): Promised => ({ text: textOf(row), dueDate: row.due_date })
+
+/** "Anna" may be "Anna Berg". */
+export const mayBeSameName = (a: string | null, b: string | null) =>
+  !a || !b || normalizeNameKey(a) === normalizeNameKey(b) || Boolean(endOfName(a, b) ?? endOfName(b, a))
+
+/** Only two ids of one kind tell: "the client" may well be Anna, and which Thomas is meant may still be open. */
+export function differ(a: string | null | undefined, b: string | null | undefined): boolean {
+  if (!a || !b || a === b) return false
+  const [kind, other] = [a, b].map(id => id.split(':', 1)[0])
+  if (kind === 'name') return other === kind && !mayBeSameName(a.slice(5), b.slice(5))
+  return kind === other && kind !== 'ambiguous'
+}
+
+/** "The offer" for Anna isn't the one for Tom. */
+export const isForSomebodyElse = (row: ItemRow, { counterpartyId, contextProjectId }: ProposedItem) =>
+  differ(row.counterparty_id, counterpartyId) || differ(row.context_project_id, contextProjectId)
+
+/** Of two that are called alike, a task that was copied or reworded is the one in the same words. */
+export const sameWordsFirst = (rows: readonly ItemRow[], { statement }: ProposedItem) =>
+  rows.toSorted((a, b) => Number(b.statement === statement) - Number(a.statement === statement))
 
 export function withTerms({ names, selfName }: Names, row: ItemRow): OpenCommitment {
   const ids = [row.owner_id, row.counterparty_id, row.subject_id, row.context_project_id]

@@ -11,7 +11,7 @@ import { wasHeardAfter } from '../../rows/evidence.ts'
 import { getItemRow, updateItemRow } from '../../rows/items.ts'
 import { proposedItemOf } from '../../rows/record-views.ts'
 import { newChange, replaceIdInWaitingChanges, waitingChanges } from '../../rows/waiting-changes.ts'
-import { type OpenCommitment, promisedBy, textOf, withTerms } from '../../rules/commitment-terms.ts'
+import { differ, type OpenCommitment, promisedBy, textOf, withTerms } from '../../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../../rules/completion-events.ts'
 import {
   jaccardScore,
@@ -55,9 +55,6 @@ const MOST_READ = 4_000
 const MOST_COMPARED = 200
 
 export const isOwedBy = (row: ItemRow, id: string) => row.owner_id === id || row.subject_id === id
-/** Which Thomas is meant may still be open. */
-const differ = (...ids: Array<string | null | undefined>) =>
-  ids.every(id => id && !id.startsWith('ambiguous:')) && ids[0] !== ids[1]
 
 /** What somebody said about a promise. */
 interface PromiseMention extends Promised {

@@ -12,13 +12,14 @@ import { isSameValue } from '../../../../common/memory/same-value.ts'
 import { isOver } from '../../../../common/memory/validity.ts'
 import { ID_LIST, idList } from '../../db/id-list.ts'
 import type { ItemRow } from '../../db/row-types.ts'
+import { hasOtherTask, isTask, quoteAsItIsNow } from '../../review/accept-items.ts'
 import { rowValue } from '../../review/ended-value.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { corroborateWaitingChange, newChange, waitingChanges } from '../../rows/waiting-changes.ts'
-import { promisedBy } from '../../rules/commitment-terms.ts'
+import { isForSomebodyElse, promisedBy, sameWordsFirst } from '../../rules/commitment-terms.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
 import { isAwaited } from './commitment-matching.ts'
@@ -54,6 +55,7 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
       return 'skipped'
     case 'corroborate': {
       const known = getItemRow(db, decision.targetId)!
+      if (isTask(run.noteTasks, evidence[0]?.quote)) quoteAsItIsNow(db, known, evidence)
       if (addItemEvidence(db, known, evidence) && !known.sticky) {
         updateItemRow(db, known.id, { confidence: combineConfidence(known.confidence, proposed.confidence) })
       }
@@ -154,15 +156,15 @@ function matchingItems(
   const { predicate } = proposed
   // only what the user agrees to has replaced it: the reply may have taken one price for another
   const saidAgain = known && isSameValue(rowValue(known), proposedValue(proposed)) ? known.id : null
-  return run.db
-    .all<ItemRow>(
-      `SELECT * FROM items WHERE status <> 'pending' AND (id = ? OR (subject_id = ? AND predicate IN ${ID_LIST} AND (? OR dedupe_key = ?)))`,
-      saidAgain,
-      subjectId,
-      idList(likePredicates(predicate)),
-      isSingleValuedPredicate(predicate),
-      dedupeKey,
-    )
+  const rows = run.db.all<ItemRow>(
+    `SELECT * FROM items WHERE status <> 'pending' AND (id = ? OR (subject_id = ? AND predicate IN ${ID_LIST} AND (? OR dedupe_key = ?)))`,
+    saidAgain,
+    subjectId,
+    idList(likePredicates(predicate)),
+    isSingleValuedPredicate(predicate),
+    dedupeKey,
+  )
+  return sameWordsFirst(rows, proposed)
     .filter(row => row.kind !== 'commitment' || isRepeated(run, row, proposed, evidence))
     .map(row => ({
       id: row.id,
@@ -179,14 +181,15 @@ function matchingItems(
 }
 
 /** A promise that was kept before, or is for another day, is no proof of the one that is made now. */
-function isRepeated(
-  run: ApplyRun,
-  row: ItemRow,
-  { statement, objectText, dueDate }: ProposedItem,
-  evidence: EvidenceRef[],
-): boolean {
+function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem, evidence: EvidenceRef[]): boolean {
+  const { statement, objectText, dueDate } = proposed
   const promised = { text: wordingOf(statement, objectText), dueDate, evidence }
-  return isAwaited(run, row, promised) && mayBeSamePromise(promisedBy(row), promised)
+  return (
+    !isForSomebodyElse(row, proposed) &&
+    !hasOtherTask(run.db, row, evidence, run.noteTasks) &&
+    isAwaited(run, row, promised) &&
+    mayBeSamePromise(promisedBy(row), promised)
+  )
 }
 
 function proposeSupersede(

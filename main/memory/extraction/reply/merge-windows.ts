@@ -1,5 +1,6 @@
 import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
+import { mayBeSameName } from '../../rules/commitment-terms.ts'
 import { jaccardScore, promiseTerms } from '../../rules/promise-terms.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
 import type { ExtractedItem, ExtractionReply, VerifiedQuote } from './parse-reply.ts'
@@ -86,7 +87,8 @@ function isSameItem(a: ExtractedItem, b: ExtractedItem): boolean {
     a.predicate === b.predicate &&
     subjectOf(a) === subjectOf(b) &&
     normalizeQuoteText(a.object ?? a.statement) === normalizeQuoteText(b.object ?? b.statement) &&
-    (a.kind !== 'commitment' || mayBeSamePromise(promiseOf(a), promiseOf(b)))
+    (a.kind !== 'commitment' ||
+      (mayBeSameName(a.counterparty, b.counterparty) && mayBeSamePromise(promiseOf(a), promiseOf(b))))
   )
 }
 

@@ -165,3 +165,20 @@ test('a line that two windows share gives each promise once, and two promises in
     'Ana books a room',
   ])
 })
+
+test('"the offer" for each person is a promise of its own, however windows name them', () => {
+  const offer = (counterparty: string, u: number) =>
+    item({
+      statement: `Offer to ${counterparty}`,
+      object: 'the offer',
+      counterparty,
+      evidence: [quotes[u - 1]],
+    })
+  const quotes = ['Good morning', 'Let us begin', 'send the deck'].map((quote, i) => ({ u: i + 1, quote }))
+  const { items } = mergeExtractionWindows(
+    [json(offer('Anna Berg', 1), offer('Tom', 2)), json(offer('the client', 2), offer('Anna', 3))].map(
+      reply => parseExtraction(reply, window),
+    ),
+  )
+  expect(items.map(({ counterparty }) => counterparty)).toEqual(['Anna Berg', 'Tom'])
+})
