@@ -1,6 +1,7 @@
 import { cpSync, readdirSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import type { MergeSnapshot } from '../../common/identity/merge/snapshot.ts'
 import { SELF_ID } from '../../common/identity/vault-store.ts'
 import { getMeta, setMeta } from '../../main/memory/db/meta.ts'
 import { purgeNotes } from '../../main/memory/rows/notes.ts'
@@ -175,6 +176,28 @@ test('two edits of a contact are united, and a merge takes an edit of the merged
   ])
   expect(b.db.scalar('SELECT entity_id FROM notes')).toBe('person:maria')
   for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0 })
+})
+
+test('a merge stays undone on both devices, whatever either edited before and meanwhile', async () => {
+  const { a, b } = await twoDevices()
+  const edit = (attribute: string) => person('Maria', { attributes: { [attribute]: 'yes' } })
+  await a.editContacts(person('Maria', { aliases: ['Mia'] }))
+  await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+  const { audit } = await a.vault.getStore()
+  await inTurn(a, b)
+  await nextMillisecond()
+  await a.editContacts(edit('cooks'))
+  await b.editContacts(edit('sings'))
+  await inTurn(a, b, a)
+  await nextMillisecond()
+  await b.editContacts(edit('runs'))
+  await a.editContacts({ op: 'unmergeEntities', snapshot: audit.at(-1)!.prev as MergeSnapshot })
+  await inTurn(a, b, a)
+  for (const { vault } of [a, b])
+    expect((await vault.getStore()).entities).toMatchObject({
+      'person:maria': { aliases: ['Mia'], attributes: { cooks: 'yes', sings: 'yes', runs: 'yes' } },
+      'person:mia': { name: 'Mia' },
+    })
 })
 
 test.each([true, false])('of two opposite marks that somebody came, the later one holds: %s', async came => {

@@ -7,10 +7,11 @@ import type { ProfileRecord } from './fingerprints.ts'
 
 const union = (first: string[] = [], second: string[] = []) => [...new Set([...first, ...second])]
 
-/** An entity from elsewhere may lack fields. */
+/** An entity from elsewhere may lack fields, and the version last synchronised has its keys in another order. */
 const whole = (entity: VaultEntity): VaultEntity => ({
   ...{ aliases: [], attributes: {}, notes: '', meetingIds: [] },
   ...entity,
+  mergedFrom: entity.mergedFrom?.map(({ id, name, at, ...more }) => ({ id, name, at, ...more })),
 })
 
 /**
