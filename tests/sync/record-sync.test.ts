@@ -4,8 +4,12 @@ import { expect, test, vi } from 'vitest'
 import type { MergeSnapshot } from '../../common/identity/merge/snapshot.ts'
 import { SELF_ID } from '../../common/identity/vault-store.ts'
 import { getMeta, setMeta } from '../../main/memory/db/meta.ts'
+import { applyProposalDecisions } from '../../main/memory/review/apply-decisions.ts'
+import { nameResolver } from '../../main/memory/rows/names.ts'
 import { purgeNotes } from '../../main/memory/rows/notes.ts'
+import { insertProposal } from '../../main/memory/rows/proposals.ts'
 import { addTombstone } from '../../main/memory/rows/tombstones.ts'
+import { newChange } from '../../main/memory/rows/waiting-changes.ts'
 import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
 import { withSyncApplying } from '../../main/sync/records/outbox.ts'
 import { installSyncSchema } from '../../main/sync/records/schema.ts'
@@ -176,6 +180,20 @@ test('two edits of a contact are united, and a merge takes an edit of the merged
   ])
   expect(b.db.scalar('SELECT entity_id FROM notes')).toBe('person:maria')
   for (const { memory } of [a, b]) expect(await memory.engine.sync()).toMatchObject({ pushed: 0 })
+})
+
+test('what is accepted about a contact who was merged elsewhere meanwhile is stored for the one who has them', async () => {
+  const { a, b } = await twoDevices()
+  const item = { kind: 'fact', epistemic: 'fact', subjectId: 'person:mia', statement: 'Mia sings' } as const
+  const change = newChange({ action: 'create_item', summary: item.statement, reason: '', item })
+  const about = { source: 'note', sourceRef: 'n1', title: '', entityId: 'person:mia' } as const
+  const { id } = insertProposal(b.db, { ...about, changes: [change] })
+  await a.editContacts({ op: 'mergeEntities', from: 'person:mia', into: 'person:maria' })
+  await inTurn(a, b)
+  expect(b.db.column('SELECT entity_id FROM proposals')).toEqual(['person:maria'])
+  const decisions = [{ changeId: change.changeId, action: 'accept' } as const]
+  applyProposalDecisions(b.db, { proposalId: id, decisions }, nameResolver(b.db, null))
+  expect(b.db.column('SELECT subject_id FROM items')).toEqual(['person:maria'])
 })
 
 test('a merge stays undone on both devices, whatever either edited before and meanwhile', async () => {
