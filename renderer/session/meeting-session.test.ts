@@ -220,11 +220,14 @@ test.each<[string, () => unknown, string[]]>([
   expect(store()).toMatchObject({ state: 'idle', currentView: 'home', selectedMeetingId: null })
 })
 
-test('a meeting that found no room is saved when there is some', async () => {
+test('a meeting that found no room keeps its window open once, and is saved when there is some', async () => {
   answers['files.saveMeeting'] = refused('ENOSPC: no space left on device, write')
   await startMeeting(options)
   say('Hello.')
   await pass(stopMeeting())
+  const closes = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect([closes(), closes()]).toEqual([false, true])
+  expect(toasts.at(-1)).toMatch('Keep Tavrine open, it goes on trying.')
   answers['files.saveMeeting'] = { success: true, data: '/folder' }
   await vi.advanceTimersByTimeAsync(15_000)
   expect(toasts.at(-1)).toBe('The meeting is saved now.')

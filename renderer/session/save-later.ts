@@ -16,12 +16,18 @@ const AGAIN_MS = 15_000
  * have stopped for the same reason.
  */
 export async function saveLater(meetingId: string, save: () => Promise<IpcResult<string>>): Promise<void> {
+  const stayOpenOnce = (event: Event) => {
+    event.preventDefault()
+    showToast(translateNow('capture.savedLater'), 'error')
+  }
+  window.addEventListener('beforeunload', stayOpenOnce, { once: true })
   for (;;) {
     const result = await save()
     if (result.success) break
     reportStartError(refusalText('capture.savedLater', result))
     await sleep(AGAIN_MS)
   }
+  window.removeEventListener('beforeunload', stayOpenOnce)
   reportStartError(null)
   showToast(translateNow('capture.savedAfterAll'), 'success')
   await discardCopies(meetingId)
