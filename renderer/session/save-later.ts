@@ -16,11 +16,15 @@ const AGAIN_MS = 15_000
  * have stopped for the same reason.
  */
 export async function saveLater(meetingId: string, save: () => Promise<IpcResult<string>>): Promise<void> {
+  let isWarned = false
+  // not removed by its first call: the browser would then close the window all the same
   const stayOpenOnce = (event: Event) => {
+    if (isWarned) return
+    isWarned = true
     event.preventDefault()
     showToast(translateNow('capture.savedLater'), 'error')
   }
-  window.addEventListener('beforeunload', stayOpenOnce, { once: true })
+  window.addEventListener('beforeunload', stayOpenOnce)
   for (;;) {
     const result = await save()
     if (result.success) break

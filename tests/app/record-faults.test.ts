@@ -47,12 +47,16 @@ test('a meeting that ends without the speech service says how much of its end ha
   await app.page.getByText('without text: live text was interrupted').waitFor()
 })
 
-test('a meeting that can not be written is saved as soon as it can', async () => {
+test('a meeting that can not be written keeps its window open, and is saved as soon as it can', async () => {
   const library = join(app.profile, 'library')
   writeFileSync(library, 'in the way')
   await app.page.evaluate(path => pellwyn.settings.set('defaultSavePath', path), library)
   await stop()
   await app.page.getByText('The last meeting could not be saved yet.').waitFor(patiently)
+  // the driver would let it close
+  app.page.on('dialog', question => question.dismiss().catch(() => {}))
+  await app.page.evaluate(() => window.close())
+  await expect.poll(() => app.page.getByText('The last meeting could not be saved yet.').count()).toBe(2)
   rmSync(library)
   // until the next try
   await app.page.clock.fastForward(15_000)
