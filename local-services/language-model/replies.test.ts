@@ -230,12 +230,15 @@ ${[2, 3, 4, 5, 6, 7].map(n => `[I${n}] Ada: Ada will check page ${n} [commitment
   expect(answer("I've finished the plan. What do I have to do?")).toEqual(own)
 })
 
-test('the contacts learn where somebody works from what the Chat page offers as an example', () => {
-  const user = 'Maya Torres runs operations at Fernhill, she started in May.'
+test.each([
+  // what the Chat page offers as an example
+  'Maya Torres runs operations at Fernhill, she started in May.',
+  'Maya Torres is the Chief Financial Officer of Fernhill.',
+])('the contacts learn where somebody works from "%s"', user =>
   expect(reply({ system: 'You are Tavrine Home', user })).toContain(
     '{"op":"setAttribute","entity":"Maya Torres","key":"org","value":"Fernhill"}',
-  )
-})
+  ),
+)
 
 test('the contacts learn the same from the Japanese example, also before another sentence', () => {
   const user = '佐藤さんは、新しい顧客のみどり商事の営業部長です。来週会います。'
@@ -250,8 +253,12 @@ test('the contacts learn the same from the Japanese example, also before another
 test.each([
   'Ben is no longer the CFO at Lumo, he left in May.',
   "Omar works at Lumo, doesn't he",
+  'Rosa is the wife of Dave.',
+  'Rosa is vice president of Marketing.',
+  'Rosa is very good at Maths.',
   '田中さんはパンフレットの担当です',
   '佐藤さんは取引先の銀行の支店長です',
+  '佐藤さんは取引先の若手のエンジニアです',
 ])('the contacts learn no employer from "%s"', user =>
   expect(reply({ system: 'You are Tavrine Home', user })).not.toContain('vault-ops'),
 )

@@ -7,13 +7,18 @@ const NAME = String.raw`\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*){0,2}`
 /** Makes a question of what stands before it. */
 const TAG = String.raw`, (?:(?:or )?(?:is|was|are|do|does|did)(?:n['’]t)? (?:he|she|they|it|that)(?: \w+)?|right|correct|yes|no)`
 const EMPLOYMENT = new RegExp(
-  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?:at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
+  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?<place>at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
   'u',
 )
 
-/** 「佐藤さんは、新しい顧客のみどり商事の営業部長です」. After other words than 顧客 and 取引先 it may be no firm. */
+/** After these titles "of" names a firm, but not after "the wife", "head" or "a friend of the CEO". */
+const HEAD_OF_FIRM =
+  /^(?!.* of ).*\b(?:C[A-Z]{1,2}O|chief executive|chief .+ officer|managing director|chair(?:wo)?man|(?<!vice )president|(?:co)?founder|(?<!product )owner)$/i
+const SKILLED = /\b(?:good|great|better|best|bad)$/i
+
+/** 「佐藤さんは、新しい顧客のみどり商事の営業部長です」. After other words than 新しい顧客 and 新規取引先 it may be no firm. */
 const EMPLOYMENT_JA = new RegExp(
-  String.raw`^(?<name>[^\sぁ-ん、。]+(?: [^\sぁ-ん、。]+)?)(?:${HONORIFICS})は、?(?:新しい|新規|(?:弊社|当社)の)?(?:顧客|取引先)の(?<org>[^、。の]+)(?<!${HONORIFICS}|[部課室]|[支本][社店]|の(?:システム|サイト|アプリ|案件|銀行|病院|大学|学校|大手|[同御弊]社)|(?<!株式|有限|合同)会社|プロジェクト|工場|チーム|担当)の(?!元|前|次期)(?<role>[^、。の]*(?:長|役員?|主任|[専常]務|代表|社員|マネー?ジャー|リーダー|ディレクター|エンジニア|デザイナー))です。?$`,
+  String.raw`^(?<name>[^\sぁ-ん、。]+(?: [^\sぁ-ん、。]+)?)(?:${HONORIFICS})は、?(?:新しい|新規)(?:顧客|取引先)の(?<org>[^、。の]+)(?<!${HONORIFICS}|[部課室]|[支本][社店]|の(?:システム|サイト|アプリ|案件|銀行|病院|大学|学校|大手|[同御弊]社)|(?<!株式|有限|合同)会社|プロジェクト|工場|チーム|担当)の(?!元|前|次期)(?<role>[^、。の]*(?:長|役員?|主任|[専常]務|代表|社員|マネー?ジャー|リーダー|ディレクター|エンジニア|デザイナー))です。?$`,
   'u',
 )
 
@@ -21,8 +26,9 @@ const EMPLOYMENT_JA = new RegExp(
 export function statedOps(text: string): VaultOp[] {
   return text.split(/(?<=[.!?])\s+|(?<=。)|\n/).flatMap((sentence): VaultOp[] => {
     const said = sentence.trim()
-    const { name, role, org } = (EMPLOYMENT.exec(said) ?? EMPLOYMENT_JA.exec(said))?.groups ?? {}
+    const { name, role = '', place, org } = (EMPLOYMENT.exec(said) ?? EMPLOYMENT_JA.exec(said))?.groups ?? {}
     if (!name || !org || /^(?:Who|What|Which|He|She|It|This|That)\b/.test(name)) return []
+    if (place === 'of' ? !HEAD_OF_FIRM.test(role) : place && SKILLED.test(role)) return []
     return [
       { op: 'upsertEntity', kind: 'org', name: org },
       { op: 'upsertEntity', kind: 'person', name },
