@@ -158,6 +158,7 @@ test.each([
   ],
   ['What did I promise Mrs Voss?', [MAP]],
   ['What did David promise?', [BOAT]],
+  ['What has David promised and until when?', [BOAT]],
 ])('"%s" is answered with just that', (user, lines) => {
   const answer = homeAnswer.reply({ stream: true, system: promptFor(user), user })
   const told = answer.split('\n').map(line => line.replace(/^- | \[S\d\]$/g, ''))

@@ -56,7 +56,7 @@ const GENERAL =
   会議, 打ち合わせ, 教え, 一覧, 話題, 内容, 要約, 要点, 概要, 重要, 最後, 前回, 最近, 全部, 何, 誰, 他, (?<= )様`)
 
 /** Asked for promises, decisions or a time, these say nothing. "The deposit is 900 euros altogether" does. */
-const ALTOGETHER = anyOf('altogether, overall(?!s), in total, already')
+const ALTOGETHER = anyOf('altogether, overall(?!s), in total, already, until')
 
 const IN_QUESTIONS = [DECISIONS, LATE, OPEN, DONE, SAID, GENERAL]
 const IN_PROMISES = [PROMISES, ...IN_QUESTIONS, NOT_DONE, ANY_TASK]
