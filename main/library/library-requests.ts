@@ -26,7 +26,6 @@ export interface LibraryServices {
   temp: RecordingTemp
   trash: MeetingTrash
   dialogs: Dialogs
-  /** The folders whose recordings may be copied elsewhere. */
   recoveryReminder: { onRecordingSaved: () => Promise<unknown> }
   cloud: {
     deleteCloudMeeting: (meetingId: string) => Promise<void>

@@ -152,6 +152,9 @@ test('open promises of both sides are at hand for any question, with the lines w
     expect(prompt).toMatch(/Sell the boat .* said in \[S1\]/)
     expect(prompt).toMatch(/Bring paddle .* to Ada/)
     expect(extras).toMatchObject({ resultStatus: 'found', citations: [{ meetingId: 'm3' }] })
+    // the answers without a key read the same prompt
+    if (question.startsWith('What'))
+      expect(homeAnswer.reply({ stream: true, system: prompt, user: question })).toContain('Sell the boat')
   }
 })
 
