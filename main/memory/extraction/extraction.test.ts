@@ -800,18 +800,28 @@ test('"Which Thomas?" also settles to whom something was promised', async () => 
 
 test.each([
   ['Anna Berg', 'Tom Okafor', 2],
-  ['Anna Berg', 'the client', 1],
+  ['Anna Berg', 'Norvale', 1],
+  ['the client', 'Anna Berg', 1],
   ['Zoe', 'Kim', 2],
   ['Zoe', 'Zoe Lund', 1],
+  ['the client', 'everybody', 1],
+  ['Speaker 2', 'Speaker 2', 1],
 ])('what is called "the offer" for %s and for %s is as many promises: %i', async (first, second, count) => {
-  const { ctx, db, hold } = await scripted()
-  for (const name of ['Anna Berg', 'Tom Okafor'])
-    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
-  const offer = (statement: string, counterparty: string) =>
-    promise('self', statement, { predicate: 'deliverable', object: 'the offer', counterparty })
-  await hold('one', 1, ['Me', 'The roof, sure', ...offer('Ada writes down what a new roof costs', first)])
-  await hold('two', 2, ['Me', 'You get it', ...offer('Ada hands over the kitchen prices', second)])
-  expect(db.column('SELECT statement FROM items')).toHaveLength(count)
+  const wordings = [
+    ['Ada sends the offer', 'Ada sends the offer'],
+    ['Ada writes down what a new roof costs', 'Ada hands over the kitchen prices'],
+  ]
+  for (const [one = '', two = ''] of wordings) {
+    const { ctx, db, hold } = await scripted()
+    for (const name of ['Anna Berg', 'Tom Okafor'])
+      await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Norvale' }])
+    const offer = (statement: string, counterparty: string) =>
+      promise('self', statement, { predicate: 'deliverable', object: 'the offer', counterparty })
+    await hold('one', 1, ['Me', 'The roof, sure', ...offer(one, first)], ['Speaker 2', 'Thanks'])
+    await hold('two', 2, ['Me', 'You get it', ...offer(two, second)], ['Speaker 2', 'Thanks'])
+    expect(db.column(`SELECT statement FROM items WHERE kind = 'commitment'`)).toHaveLength(count)
+  }
 })
 
 test('a speaker with the first name of several contacts makes no further one', async () => {

@@ -402,6 +402,7 @@ test('two tasks that the model calls alike are two promises, also when they are 
   const ticked = ['Mark done: Ada will book the hall for the fair']
   expect((await write(id, choir, reworded.replace(' ', 'x'))).asked).toEqual(ticked)
   await write(id, choir, fair)
+  // the first task of the list isn't the first promise
   const copy = await write(undefined, fair, choir)
   expect([copy.asked, (await write(copy.id, fair.replace(' ', 'x'), choir)).asked]).toEqual([[], ticked])
 })

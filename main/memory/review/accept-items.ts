@@ -24,8 +24,9 @@ import { getNoteRow } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
-import { isForSomebodyElse, sameWordsFirst } from '../rules/commitment-terms.ts'
+import { isForSomebodyElse, textOf } from '../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
+import { promiseTerms } from '../rules/promise-terms.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 import { rowValue } from './ended-value.ts'
 
@@ -145,20 +146,25 @@ export function quoteAsItIsNow(db: MemoryDb, { id, kind }: ItemRow, [told]: read
 const withoutDue = (quote: string) => quote.replace(/ due:\S+$/, '')
 
 /** With whatever date. */
-export const isTask = (tasks: readonly TaskLine[], quote: string | undefined): boolean =>
-  quote !== undefined && tasks.some(task => withoutDue(lineOf(task)) === withoutDue(quote))
+export const isTask = (tasks: readonly TaskLine[], quote = ''): boolean =>
+  tasks.some(task => withoutDue(lineOf(task)) === withoutDue(quote))
 
-/** Whether the promise has another of the note's `tasks`: "the hall" for the choir isn't the one for the fair. */
+/** Whether another of the note's `tasks` gave the promise: "the hall" for the choir isn't the one for the fair. */
 export function hasOtherTask(
   db: MemoryDb,
-  { id }: ItemRow,
+  row: ItemRow,
   [told]: readonly EvidenceRef[],
   tasks: readonly TaskLine[],
 ): boolean {
-  if (!isTask(tasks, told?.quote)) return false
+  if (!told || !isTask(tasks, told.quote)) return false
   const sql = `SELECT quote FROM evidence WHERE target_type = 'item' AND target_id = ? AND note_id = ?`
-  const quote = db.scalar<string>(sql, id, told!.noteId)
-  return isTask(tasks, quote) && withoutDue(quote!) !== withoutDue(told!.quote)
+  const quote = db.scalar<string>(sql, row.id, told.noteId)
+  if (quote && isTask(tasks, quote)) return withoutDue(quote) !== withoutDue(told.quote)
+  // its task was reworded, or it is known from elsewhere
+  const terms = promiseTerms(textOf(row), [])
+  const likeness = (text: string) => terms.filter(term => text.toLowerCase().includes(term)).length
+  const own = likeness(told.quote)
+  return tasks.some(({ text }) => likeness(text) > own)
 }
 
 function supersede(decided: Decided, old: ItemRow, by: ItemRow): void {
@@ -326,7 +332,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const note = getNoteRow(db, told?.noteId ?? '')
   const tasks = note ? parseTaskLines(note.markdown ?? note.text) : []
   const isOther = (row: ItemRow) => isForSomebodyElse(row, item) || hasOtherTask(db, row, evidence, tasks)
-  const standing = sameWordsFirst(standingItems(db, dedupeKey, supersedes), item).filter(
+  const standing = standingItems(db, dedupeKey, supersedes).filter(
     row => !(told?.noteId && isTicked(db, row)) && !(item.kind === 'commitment' && isOther(row)),
   )
   const equal = stored ?? (newDate ? movedTask(db, standing, newDate, told) : standing[0])

@@ -26,21 +26,22 @@ export const promisedBy = (row: ItemRow): Promised => ({ text: textOf(row), dueD
 export const mayBeSameName = (a: string | null, b: string | null) =>
   !a || !b || normalizeNameKey(a) === normalizeNameKey(b) || Boolean(endOfName(a, b) ?? endOfName(b, a))
 
-/** Only two ids of one kind tell: "the client" may well be Anna, and which Thomas is meant may still be open. */
-export function differ(a: string | null | undefined, b: string | null | undefined): boolean {
+/**
+ * Only two ids of one kind tell: Norvale, "the client" or an unnamed speaker may well be Anna, and which Thomas is meant
+ * may still be open.
+ */
+function differ(a: string | null | undefined, b: string | null | undefined): boolean {
   if (!a || !b || a === b) return false
-  const [kind, other] = [a, b].map(id => id.split(':', 1)[0])
-  if (kind === 'name') return other === kind && !mayBeSameName(a.slice(5), b.slice(5))
-  return kind === other && kind !== 'ambiguous'
+  const [kind, other] = [a, b].map(id => id.slice(0, id.lastIndexOf(':')))
+  if (kind !== other || [a, b].some(id => /^(?:ambiguous:|name:\p{Ll})/u.test(id))) return false
+  return kind !== 'name' || !mayBeSameName(a.slice(5), b.slice(5))
 }
 
 /** "The offer" for Anna isn't the one for Tom. */
-export const isForSomebodyElse = (row: ItemRow, { counterpartyId, contextProjectId }: ProposedItem) =>
-  differ(row.counterparty_id, counterpartyId) || differ(row.context_project_id, contextProjectId)
-
-/** Of two that are called alike, a task that was copied or reworded is the one in the same words. */
-export const sameWordsFirst = (rows: readonly ItemRow[], { statement }: ProposedItem) =>
-  rows.toSorted((a, b) => Number(b.statement === statement) - Number(a.statement === statement))
+export const isForSomebodyElse = (
+  row: ItemRow,
+  { counterpartyId, contextProjectId }: Pick<ProposedItem, 'counterpartyId' | 'contextProjectId'>,
+) => differ(row.counterparty_id, counterpartyId) || differ(row.context_project_id, contextProjectId)
 
 export function withTerms({ names, selfName }: Names, row: ItemRow): OpenCommitment {
   const ids = [row.owner_id, row.counterparty_id, row.subject_id, row.context_project_id]

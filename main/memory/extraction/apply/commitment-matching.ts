@@ -11,7 +11,13 @@ import { wasHeardAfter } from '../../rows/evidence.ts'
 import { getItemRow, updateItemRow } from '../../rows/items.ts'
 import { proposedItemOf } from '../../rows/record-views.ts'
 import { newChange, replaceIdInWaitingChanges, waitingChanges } from '../../rows/waiting-changes.ts'
-import { differ, type OpenCommitment, promisedBy, textOf, withTerms } from '../../rules/commitment-terms.ts'
+import {
+  isForSomebodyElse,
+  type OpenCommitment,
+  promisedBy,
+  textOf,
+  withTerms,
+} from '../../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../../rules/completion-events.ts'
 import {
   jaccardScore,
@@ -48,6 +54,8 @@ interface MatchOptions {
   mode: 'mention' | 'commitment'
   ownerId?: string | null
   counterpartyId?: string | null
+  /** The same, or the placeholder of somebody who is no contact yet. */
+  calledId?: string
   ignoredNames?: readonly string[]
 }
 
@@ -55,6 +63,9 @@ const MOST_READ = 4_000
 const MOST_COMPARED = 200
 
 export const isOwedBy = (row: ItemRow, id: string) => row.owner_id === id || row.subject_id === id
+/** Which Thomas is meant may still be open. */
+const differ = (...ids: Array<string | null | undefined>) =>
+  ids.every(id => id && !id.startsWith('ambiguous:')) && ids[0] !== ids[1]
 
 /** What somebody said about a promise. */
 interface PromiseMention extends Promised {
@@ -67,7 +78,7 @@ export function matchOpenCommitment(
   mention: PromiseMention,
   options: MatchOptions,
 ): ItemRow | undefined {
-  const { mode, ownerId, counterpartyId, ignoredNames = [] } = options
+  const { mode, ownerId, counterpartyId, calledId, ignoredNames = [] } = options
   const said = promiseTerms(mention.text, ignoredNames)
   if (said.length === 0) return
   const candidates = openCommitmentIndex(run)
@@ -77,6 +88,7 @@ export function matchOpenCommitment(
   for (const { row, terms, nameTokens } of candidates) {
     if (row.source_meeting_id === run.meeting?.id) continue
     if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
+    if (isForSomebodyElse(row, { counterpartyId: calledId })) continue
     const own = withoutNameTokens(said, nameTokens)
     const score = mode === 'mention' ? tokenOverlap(own, terms) : likeness(run, own, terms)
     if (score <= (best?.score ?? 0)) continue

@@ -194,6 +194,7 @@ function addToOpenCommitment(
     mode: 'commitment',
     ownerId: subject.id,
     counterpartyId: realId(counterparty),
+    calledId: counterparty?.id,
     ignoredNames: distinctValues([item.counterparty, item.owner]),
   })
   if (!open) return false

@@ -19,7 +19,7 @@ import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { corroborateWaitingChange, newChange, waitingChanges } from '../../rows/waiting-changes.ts'
-import { isForSomebodyElse, promisedBy, sameWordsFirst } from '../../rules/commitment-terms.ts'
+import { isForSomebodyElse, promisedBy } from '../../rules/commitment-terms.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
 import { isAwaited } from './commitment-matching.ts'
@@ -156,15 +156,15 @@ function matchingItems(
   const { predicate } = proposed
   // only what the user agrees to has replaced it: the reply may have taken one price for another
   const saidAgain = known && isSameValue(rowValue(known), proposedValue(proposed)) ? known.id : null
-  const rows = run.db.all<ItemRow>(
-    `SELECT * FROM items WHERE status <> 'pending' AND (id = ? OR (subject_id = ? AND predicate IN ${ID_LIST} AND (? OR dedupe_key = ?)))`,
-    saidAgain,
-    subjectId,
-    idList(likePredicates(predicate)),
-    isSingleValuedPredicate(predicate),
-    dedupeKey,
-  )
-  return sameWordsFirst(rows, proposed)
+  return run.db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE status <> 'pending' AND (id = ? OR (subject_id = ? AND predicate IN ${ID_LIST} AND (? OR dedupe_key = ?)))`,
+      saidAgain,
+      subjectId,
+      idList(likePredicates(predicate)),
+      isSingleValuedPredicate(predicate),
+      dedupeKey,
+    )
     .filter(row => row.kind !== 'commitment' || isRepeated(run, row, proposed, evidence))
     .map(row => ({
       id: row.id,
@@ -186,9 +186,9 @@ function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem, evidenc
   const promised = { text: wordingOf(statement, objectText), dueDate, evidence }
   return (
     !isForSomebodyElse(row, proposed) &&
-    !hasOtherTask(run.db, row, evidence, run.noteTasks) &&
     isAwaited(run, row, promised) &&
-    mayBeSamePromise(promisedBy(row), promised)
+    mayBeSamePromise(promisedBy(row), promised) &&
+    !hasOtherTask(run.db, row, evidence, run.noteTasks)
   )
 }
 
