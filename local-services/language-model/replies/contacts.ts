@@ -7,7 +7,7 @@ const NAME = String.raw`\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*){0,2}`
 /** Makes a question of what stands before it. */
 const TAG = String.raw`, (?:(?:or )?(?:is|was|are|do|does|did)(?:n['’]t)? (?:he|she|they|it|that)(?: \w+)?|right|correct|yes|no)`
 const EMPLOYMENT = new RegExp(
-  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?<place>at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
+  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?<preposition>at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
   'u',
 )
 
@@ -26,9 +26,14 @@ const EMPLOYMENT_JA = new RegExp(
 export function statedOps(text: string): VaultOp[] {
   return text.split(/(?<=[.!?])\s+|(?<=。)|\n/).flatMap((sentence): VaultOp[] => {
     const said = sentence.trim()
-    const { name, role = '', place, org } = (EMPLOYMENT.exec(said) ?? EMPLOYMENT_JA.exec(said))?.groups ?? {}
+    const {
+      name,
+      role = '',
+      preposition,
+      org,
+    } = (EMPLOYMENT.exec(said) ?? EMPLOYMENT_JA.exec(said))?.groups ?? {}
     if (!name || !org || /^(?:Who|What|Which|He|She|It|This|That)\b/.test(name)) return []
-    if (place === 'of' ? !HEAD_OF_FIRM.test(role) : place && SKILLED.test(role)) return []
+    if (preposition === 'of' ? !HEAD_OF_FIRM.test(role) : preposition && SKILLED.test(role)) return []
     return [
       { op: 'upsertEntity', kind: 'org', name: org },
       { op: 'upsertEntity', kind: 'person', name },
