@@ -824,6 +824,27 @@ test.each([
   }
 })
 
+test('a promise to one of two people gets the day that is told later, and is the one that was kept', async () => {
+  const { ctx, db, hold, summaries } = await scripted()
+  for (const name of ['Anna Berg', 'Tom Okafor'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const offer = (counterparty: string, due: string | null) => {
+    const more = { predicate: 'deliverable', object: 'the offer', counterparty, due }
+    return promise('self', `Ada sends the offer to ${counterparty}`, more)
+  }
+  await hold(
+    'one',
+    1,
+    ['Me', 'You get the offer', ...offer('Anna Berg', null)],
+    ['Me', 'On Friday', ...offer('the client', '2026-03-06')],
+  )
+  await hold('two', 2, ['Me', 'Tom, you get one too', ...offer('Tom Okafor', null)])
+  const days = db.column('SELECT due_date FROM items ORDER BY rid')
+  const sent = { owner: 'self', statement: 'Ada sent Anna Berg the offer' }
+  await hold('three', 3, ['Me', 'Anna has the offer', 'completions', sent])
+  expect([days, summaries()]).toEqual([['2026-03-06', null], ['Mark done: Ada sends the offer to Anna Berg']])
+})
+
 test('a speaker with the first name of several contacts makes no further one', async () => {
   const { ctx, hold, items, summaries, decide } = await scripted()
   for (const name of ['Anna Berg', 'Anna Vik'])

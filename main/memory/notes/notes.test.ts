@@ -407,6 +407,22 @@ test('two tasks that the model calls alike are two promises, also when they are 
   expect([copy.asked, (await write(copy.id, fair.replace(' ', 'x'), choir)).asked]).toEqual([[], ticked])
 })
 
+test('a task that only says "Offer" is the one of a meeting, also beside another for the same person', async () => {
+  const { ctx, replies, pending, hold, runJobs } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  const offer = { predicate: 'deliverable', object: 'the offer' }
+  const made = promise('self', 'Ada sends Anna Berg the offer', { ...offer, counterparty: 'Anna Berg' })
+  await hold('m', 1, ['Me', 'You get the offer', ...made])
+  const [, item] = promise('self', 'Ada: Offer', { ...offer, evidence: [{ u: 1, quote: 'Offer' }] })
+  replies.set('note_extraction', JSON.stringify({ items: [item] }))
+  const { id } = noteSave(ctx, { markdown: '- [ ] Offer\n- [ ] Call Anna Berg' })
+  await runJobs(200_000)
+  expect(pending()).toEqual([])
+  noteSave(ctx, { id, markdown: '- [x] Offer\n- [ ] Call Anna Berg' })
+  await runJobs(200_000)
+  expect(pending().map(({ summary }) => summary)).toEqual(['Mark done: Ada sends Anna Berg the offer'])
+})
+
 test('a copied task that holds two promises settles both', async () => {
   const { ctx, replies, pending, decide, runJobs } = await scripted()
   const line = 'Book the tent and order the flags'

@@ -162,9 +162,13 @@ export function hasOtherTask(
   if (quote && isTask(tasks, quote)) return withoutDue(quote) !== withoutDue(told.quote)
   // its task was reworded, or it is known from elsewhere
   const terms = promiseTerms(textOf(row), [])
-  const likeness = (text: string) => terms.filter(term => text.toLowerCase().includes(term)).length
-  const own = likeness(told.quote)
-  return tasks.some(({ text }) => likeness(text) > own)
+  const sharedWith = (text: string) => terms.filter(term => text.toLowerCase().includes(term))
+  const own = sharedWith(told.quote)
+  // "Call Anna" isn't the offer for her, though that task may only say "Offer"
+  return tasks.some(({ text }) => {
+    const shared = sharedWith(text)
+    return shared.length > own.length && own.every(term => shared.includes(term))
+  })
 }
 
 function supersede(decided: Decided, old: ItemRow, by: ItemRow): void {

@@ -3,6 +3,7 @@ import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import { distinctValues } from '../../../common/values.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import type { NameResolver } from '../rows/names.ts'
+import { mayBeName } from './plausible-names.ts'
 import { nameTokenSet, promiseTerms } from './promise-terms.ts'
 import { type Promised, wordingOf } from './same-promise.ts'
 
@@ -33,8 +34,10 @@ export const mayBeSameName = (a: string | null, b: string | null) =>
 function differ(a: string | null | undefined, b: string | null | undefined): boolean {
   if (!a || !b || a === b) return false
   const [kind, other] = [a, b].map(id => id.slice(0, id.lastIndexOf(':')))
-  if (kind !== other || [a, b].some(id => /^(?:ambiguous:|name:\p{Ll})/u.test(id))) return false
-  return kind !== 'name' || !mayBeSameName(a.slice(5), b.slice(5))
+  const [name, otherName] = [a.slice(5), b.slice(5)]
+  const areNames = [name, otherName].every(each => mayBeName(each) && !/^\p{Ll}/u.test(each))
+  if (kind === 'name') return other === kind && areNames && !mayBeSameName(name, otherName)
+  return kind === other && kind !== 'ambiguous'
 }
 
 /** "The offer" for Anna isn't the one for Tom. */

@@ -10,9 +10,11 @@ function fitOfDelivery(delivered: string, { row, terms, nameTokens }: OpenCommit
   return score >= SAME_PROMISE && mayBeSamePromise({ text: delivered }, promisedBy(row)) ? score : 0
 }
 
-/** The promise that was kept; the first of equals. */
+/** The promise that was kept; of equals the one whose people are named, else the first. */
 export function promiseKeptBy(delivered: string, open: readonly OpenCommitment[]): ItemRow | undefined {
-  return best(open, commitment => fitOfDelivery(delivered, commitment))?.row
+  const said = promiseTerms(delivered, [])
+  const named = ({ nameTokens }: OpenCommitment) => said.filter(term => nameTokens.has(term)).length
+  return best(open, promise => fitOfDelivery(delivered, promise) * (1 + named(promise) / 100))?.row
 }
 
 function best<T>(candidates: readonly T[], scoreOf: (candidate: T) => number): T | undefined {

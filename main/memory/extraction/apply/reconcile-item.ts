@@ -56,6 +56,9 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
     case 'corroborate': {
       const known = getItemRow(db, decision.targetId)!
       if (isTask(run.noteTasks, evidence[0]?.quote)) quoteAsItIsNow(db, known, evidence)
+      // the day may be told with another name for whom the promise is for
+      const mayGetDay = run.meeting && known.kind === 'commitment' && !known.sticky && !known.due_date
+      if (mayGetDay && proposed.dueDate) updateItemRow(db, known.id, { dueDate: proposed.dueDate })
       if (addItemEvidence(db, known, evidence) && !known.sticky) {
         updateItemRow(db, known.id, { confidence: combineConfidence(known.confidence, proposed.confidence) })
       }
