@@ -845,6 +845,22 @@ test('a promise to one of two people gets the day that is told later, and is the
   expect([days, summaries()]).toEqual([['2026-03-06', null], ['Mark done: Ada sends the offer to Anna Berg']])
 })
 
+test('who is only mentioned does not decide which promise was kept, and a confirmed one is asked about its day', async () => {
+  const { ctx, db, hold, summaries } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+  const offer = { object: 'the offer', counterparty: 'Anna Berg' }
+  await hold('one', 1, ['Me', 'You get it', ...promise('self', 'Ada sends Anna Berg the offer', offer)])
+  const toBank = promise('self', 'Ada sends the signed offer to the bank')
+  await hold('two', 2, ['Me', 'The bank gets the signed one', ...toBank])
+  const sent = { owner: 'self', statement: 'Ada sent the signed offer to the bank, as Anna wanted' }
+  await hold('three', 3, ['Me', 'The bank has it', 'completions', sent])
+  expect(summaries()).toEqual(['Mark done: Ada sends the signed offer to the bank'])
+  db.run('UPDATE items SET sticky = 1')
+  const day = { object: 'the offer', counterparty: 'the client', due: '2026-03-06' }
+  await hold('four', 4, ['Me', 'On Friday', ...promise('self', 'Ada hands over the kitchen prices', day)])
+  expect(summaries()).toContain('Ada sends Anna Berg the offer: due 2026-03-06')
+})
+
 test('a speaker with the first name of several contacts makes no further one', async () => {
   const { ctx, hold, items, summaries, decide } = await scripted()
   for (const name of ['Anna Berg', 'Anna Vik'])

@@ -10,11 +10,12 @@ function fitOfDelivery(delivered: string, { row, terms, nameTokens }: OpenCommit
   return score >= SAME_PROMISE && mayBeSamePromise({ text: delivered }, promisedBy(row)) ? score : 0
 }
 
-/** The promise that was kept; of equals the one whose people are named, else the first. */
+/** The promise that was kept; of equals the one that shares most words with the report, names too, else the first. */
 export function promiseKeptBy(delivered: string, open: readonly OpenCommitment[]): ItemRow | undefined {
   const said = promiseTerms(delivered, [])
-  const named = ({ nameTokens }: OpenCommitment) => said.filter(term => nameTokens.has(term)).length
-  return best(open, promise => fitOfDelivery(delivered, promise) * (1 + named(promise) / 100))?.row
+  const shared = ({ terms, nameTokens }: OpenCommitment) =>
+    said.filter(term => nameTokens.has(term) || terms.includes(term)).length
+  return best(open, promise => fitOfDelivery(delivered, promise) * (1 + shared(promise) / 1000))?.row
 }
 
 function best<T>(candidates: readonly T[], scoreOf: (candidate: T) => number): T | undefined {

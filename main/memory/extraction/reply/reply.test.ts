@@ -176,9 +176,10 @@ test('"the offer" for each person is a promise of its own, however windows name 
     })
   const quotes = ['Good morning', 'Let us begin', 'send the deck'].map((quote, i) => ({ u: i + 1, quote }))
   const { items } = mergeExtractionWindows(
-    [json(offer('Anna Berg', 1), offer('Tom', 2)), json(offer('the client', 2), offer('Anna', 3))].map(
-      reply => parseExtraction(reply, window),
-    ),
+    [
+      json(offer('Anna Berg', 1), offer('Tom', 2), offer('self', 1)),
+      json(offer('the client', 2), offer('Anna', 3)),
+    ].map(reply => parseExtraction(reply, window)),
   )
-  expect(items.map(({ counterparty }) => counterparty)).toEqual(['Anna Berg', 'Tom'])
+  expect(items.map(({ counterparty }) => counterparty)).toEqual(['Anna Berg', 'Tom', 'self'])
 })
