@@ -1,18 +1,21 @@
 import { hash64 } from '../../../common/memory/hash64.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { parseTaskLines } from '../../../common/notes/note-tasks.ts'
 import { noteTextWithBoxes } from '../../../common/notes/note-text.ts'
+import { tokenOverlap } from '../../../common/search/tokenize.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import type { NoteRow } from '../db/row-types.ts'
-import { today } from '../db/times.ts'
+import { dayOf } from '../db/times.ts'
 import { applyExtraction } from '../extraction/apply/apply-extraction.ts'
 import { readExtraction } from '../extraction/reply/parse-reply.ts'
 import { buildNoteExtractionPrompt } from '../prompts/note-extraction-prompt.ts'
 import { listEntityRows } from '../rows/entities.ts'
 import { getNoteRow } from '../rows/notes.ts'
-import { getProposalRow, proposalView } from '../rows/proposals.ts'
+import { changesOf, getProposalRow, proposalView, saveChanges } from '../rows/proposals.ts'
+import { promiseTerms, SAME_PROMISE } from '../rules/promise-terms.ts'
 
 /** Proposes what a changed note states; a text that was read before costs no request. */
 export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Promise<void> {
@@ -21,10 +24,24 @@ export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Pro
   const text = note && noteTextWithBoxes(note)
   const marker = `note_extracted:${noteId}`
   if (!note || !text || note.deleted_at || getMeta(db, marker) === stateOf(db, note)) return
-  db.run(`UPDATE proposals SET status = 'expired' WHERE id = ? AND status = 'pending'`, note.proposal_id)
+  withdrawQuestions(db, note)
   await proposeFromNote(ctx, noteId, note.text.trim(), note.entity_id)
   if (isCurrent(db, noteId, text)) setMeta(db, marker, stateOf(db, getNoteRow(db, noteId)!))
   ctx.emitChanged([note.entity_id])
+}
+
+/** They are asked anew, but for the tick of a task that was deleted since. One in like words is the same, reworded. */
+function withdrawQuestions(db: MemoryDb, { text, proposal_id }: NoteRow): void {
+  const proposal = getProposalRow(db, proposal_id ?? '')
+  if (proposal?.status !== 'pending') return
+  const lines = text.split('\n').map(line => promiseTerms(line, []))
+  const isDeleted = ({ quote }: EvidenceRef) =>
+    !lines.some(line => tokenOverlap(promiseTerms(quote, []), line) >= SAME_PROMISE)
+  const kept = changesOf(proposal).filter(
+    ({ action, evidence }) => action === 'complete_item' && evidence.length > 0 && evidence.every(isDeleted),
+  )
+  if (kept.length > 0) saveChanges(db, proposal.id, kept)
+  else db.run(`UPDATE proposals SET status = 'expired' WHERE id = ?`, proposal.id)
 }
 
 /** Another computer may have read another text since, and asked or withdrawn something: then this one is news again. */
@@ -49,7 +66,8 @@ export async function proposeFromNote(
     entityId,
     knownEntities: listEntityRows(db),
     noteText,
-    today: today(),
+    // "tomorrow" counts from the day on which it was written
+    today: dayOf(note.updated_at),
   })
   const answer = await ctx.llm.complete({
     ...prompt,

@@ -349,7 +349,7 @@ test('a question that waited while its task got another date makes no second pro
 
 test('a task that only confirmed a known promise offers no "Undo", which would delete it', async () => {
   const { db, write, decide } = await withTasks()
-  for (const _ of [1, 2]) await write(undefined, '[ ] Water the plants')
+  for (const end of ['', '!']) await write(undefined, `[ ] Water the plants${end}`)
   for (const _ of [1, 2]) await decide('create_item')
   const offered = `SELECT undo_token IS NOT NULL FROM audit WHERE op = 'accept_create_item' ORDER BY rowid`
   expect([db.column('SELECT status FROM items'), db.column(offered)]).toEqual([['active'], [1, 0]])
@@ -438,6 +438,74 @@ test('a copied task that holds two promises settles both', async () => {
   for (const _ of (await write(' ')).asked) await decide('create_item')
   const { id, asked } = await write(' ')
   expect([asked, (await write('x', id)).asked]).toEqual([[], ['complete_item', 'complete_item']])
+})
+
+test.each([
+  ['Send Anna the summary', 'Ada sends the summary to Anna Berg', []],
+  ['Summary', 'Ada: Summary', []],
+  ['Summary due:2026-03-20', 'Ada: Summary', []],
+  ['Call Anna', 'Ada will call Anna Berg', ['create_item']],
+  ['Send Anna the long summary', 'Ada sends the long summary to Anna Berg', ['create_item']],
+  ['Send Tom the summary', 'Ada sends the summary to Tom Reed', ['create_item']],
+])('a task that says less than what a meeting promised is the same: %s', async (task, statement, asked) => {
+  const { ctx, db, replies, hold, pending, runJobs } = await scripted()
+  for (const name of ['Anna Berg', 'Tom Reed'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const more = { predicate: 'deliverable', counterparty: 'Anna Berg' }
+  const promised = promise('self', 'Ada will send Anna Berg the summary after the call', more)
+  await hold('m', 1, ['Me', 'You get the summary after the call', ...promised])
+  const [quote = '', due = null] = task.split(' due:')
+  const counterparty = /Anna Berg|Tom Reed/.exec(statement)?.[0]
+  const [, item] = promise('self', statement, { due, counterparty, evidence: [{ u: 1, quote }] })
+  replies.set('note_extraction', JSON.stringify({ items: [item] }))
+  noteSave(ctx, { markdown: `- [ ] ${task}` })
+  await runJobs(200_000)
+  expect(pending().map(({ action }) => action)).toEqual(asked)
+  expect(db.column('SELECT due_date FROM items')).toEqual([due])
+})
+
+test('only the newest copy of a task is asked about, unless it is for somebody else', async () => {
+  const { ctx, replies, pending, runJobs } = await scripted()
+  for (const name of ['Anna Berg', 'Tom Reed'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const quote = 'Send the minutes'
+  for (const counterparty of ['Anna Berg', 'Tom Reed', 'Anna Berg']) {
+    const [, item] = promise('self', `Ada: ${quote}`, { counterparty, evidence: [{ u: 1, quote }] })
+    replies.set('note_extraction', JSON.stringify({ items: [item] }))
+    noteSave(ctx, { markdown: `${counterparty}\n- [ ] ${quote}` })
+    await runJobs(200_000)
+  }
+  const asked = pending().map(({ item }) => item?.counterpartyId)
+  expect(asked.sort()).toEqual(['person:anna-berg', 'person:tom-reed'])
+})
+
+test('a tick is still asked about once its task was deleted, but not twice once it was reworded', async () => {
+  const { write, decide, pending, open } = await withTasks()
+  const { id } = await write(undefined, '[ ] Order flags', '[ ] Water the plants')
+  for (const _ of [1, 2]) await decide('create_item')
+  await write(id, '[x] Order flags', '[x] Water the plants')
+  for (const more of ['one', 'two']) await write(id, '[x] Order the big flags', more)
+  expect(pending().map(({ summary }) => summary)).toEqual(['Mark done: Ada: Water the plants'])
+  await decide('complete_item')
+  expect(open()).toHaveLength(1)
+})
+
+test('a task of the same matter is not what somebody is promised later', async () => {
+  const { db, write, decide, hold } = await withTasks()
+  await write(undefined, '[ ] Budget review')
+  await decide('create_item')
+  const figures = promise('self', 'Ada will send the figures for the budget review')
+  const review = promise('self', 'Ada will do the budget review')
+  await hold('one', '2027-03-01', ['Me', 'You get the figures', ...figures])
+  await hold('two', '2027-03-02', ['Me', "I'll do the review", ...review])
+  expect(db.column('SELECT statement FROM items')).toEqual(['Ada: Budget review', figures[1].statement])
+})
+
+test('"tomorrow" counts from the day on which a note was written', async () => {
+  const { clock, prompts, write } = await withTasks()
+  clock.ms = Date.parse('2026-03-02T23:59:00')
+  await write(undefined, '[ ] Order flags tomorrow')
+  expect(prompts.find(prompt => prompt.includes('Extract now'))).toContain('TODAY: 2026-03-02')
 })
 
 test('the same sentence in a later note is a promise of its own', async () => {

@@ -38,7 +38,7 @@ function withoutJapaneseGrammar(text: string): string {
 export const SAME_PROMISE = 0.6
 
 /** "Orders the windows" and "the window was ordered" have the same words. */
-function stemOf(token: string): string {
+export function stemOf(token: string): string {
   const stem = token.replace(/(?<!s)s$/, '').replace(/(?:ing|ed|e)$/, '')
   return stem.length >= 4 ? stem : token
 }
@@ -56,6 +56,12 @@ export function promiseTerms(text: string, names: readonly string[]): string[] {
     token => token.length >= 2 && !PROMISE_STOP_WORDS.has(token) && !/^\d+(?:st|nd|rd|th)?$/.test(token),
   )
   return withoutNameTokens([...new Set(terms.map(stemOf))], nameTokenSet(names))
+}
+
+/** Whether both have the same thing before what is told of it; Japanese names it last. */
+export function areAboutSameThing(a: readonly string[], b: readonly string[]): boolean {
+  const [thing, other] = [a, b].map(terms => terms.at(JAPANESE.test(terms.at(-1) ?? '') ? -1 : 0))
+  return thing !== undefined && thing === other
 }
 
 const isStrongToken = (token: string) => token.length >= 4 || JAPANESE.test(token)

@@ -16,7 +16,7 @@ import {
 import { isBlockedSubject } from './gates.ts'
 import { applyItems, keepFormerWords } from './items.ts'
 import { askWhoIsMeant, listedKinds, noteListedNames, proposeNewEntities } from './new-names.ts'
-import { followTasks } from './note-tasks.ts'
+import { followTasks, withdrawOlderCopies } from './note-tasks.ts'
 import { applyRelation, jobsToldOnce } from './relations.ts'
 import {
   type ApplyContext,
@@ -89,6 +89,7 @@ function writeProposal(run: ApplyRun): string[] {
   const { db, meeting, noteId, noteEntityId, lang } = run
   const changes = notAskedYet(run, run.changes)
   if (changes.length === 0) return []
+  if (noteId) withdrawOlderCopies(run, changes)
   const about = meeting
     ? ({
         source: 'meeting',

@@ -20,6 +20,7 @@ import {
 } from '../../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../../rules/completion-events.ts'
 import {
+  areAboutSameThing,
   jaccardScore,
   nameTokenSet,
   promiseTerms,
@@ -47,6 +48,8 @@ export interface CommitmentCache {
   people?: ReadonlySet<string>
   /** Commitments that this reading gave evidence to. */
   repeated: Set<string>
+  /** By commitment, which of the note's tasks is the same. */
+  tasks: Map<string, string>
 }
 
 interface MatchOptions {
@@ -92,7 +95,13 @@ export function matchOpenCommitment(
     const own = withoutNameTokens(said, nameTokens)
     const score = mode === 'mention' ? tokenOverlap(own, terms) : likeness(run, own, terms)
     if (score <= (best?.score ?? 0)) continue
-    const isAlike = score >= SAME_PROMISE && sharesStrongTerm(own, terms)
+    // the user's own task "Budget review" isn't the figures for it, which somebody is to get
+    const isOther =
+      mode === 'commitment' &&
+      !row.source_meeting_id &&
+      !row.counterparty_id &&
+      !areAboutSameThing(own, terms)
+    const isAlike = score >= SAME_PROMISE && sharesStrongTerm(own, terms) && !isOther
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
     const isMeant =
       mode === 'mention'
@@ -104,6 +113,10 @@ export function matchOpenCommitment(
   }
   return best?.row
 }
+
+/** Whether this is the note's task that was found to be the same promise. */
+export const isItsTask = (run: ApplyRun, row: ItemRow, [told]: readonly EvidenceRef[]): boolean =>
+  told !== undefined && run.commitmentCache.tasks.get(row.id) === told.quote
 
 /** Whether what is promised now may be a promise that is known already; one made after that was kept is new. */
 export function isAwaited(run: ApplyRun, row: ItemRow, { dueDate, evidence }: PromiseMention): boolean {

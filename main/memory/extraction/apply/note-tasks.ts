@@ -1,16 +1,25 @@
+import type { ProposalChange } from '../../../../common/memory/proposals.ts'
 import { lineOf, parseTaskLines, type TaskLine } from '../../../../common/notes/note-tasks.ts'
 import { withoutBoxes } from '../../../../common/notes/note-text.ts'
 import { tokenize } from '../../../../common/search/tokenize.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
+import { isTask } from '../../review/accept-items.ts'
+import { getNoteRow } from '../../rows/notes.ts'
 import { pendingCompletionIds, quotedId } from '../../rows/proposals.ts'
 import { editWaitingChanges } from '../../rows/waiting-changes.ts'
-import { promisedBy, textOf } from '../../rules/commitment-terms.ts'
-import { nameTokenSet, withoutNameTokens } from '../../rules/promise-terms.ts'
+import { isForSomebodyElse, type OpenCommitment, promisedBy, textOf } from '../../rules/commitment-terms.ts'
+import {
+  areAboutSameThing,
+  nameTokenSet,
+  promiseTerms,
+  stemOf,
+  withoutNameTokens,
+} from '../../rules/promise-terms.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
 import type { ExtractedItem, ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
 import { answersFor, dueIn, isMarkedDone, withoutDue } from './asked-before.ts'
-import { moveDueDate } from './commitment-matching.ts'
+import { moveDueDate, openCommitmentIndex } from './commitment-matching.ts'
 import { keptCommitment, proposeCompletion } from './commitments.ts'
 import { projectIdByName, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, NO_TRANSCRIPT_LINE, sourceLine } from './run.ts'
@@ -47,6 +56,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     if (!task) continue
     known.add(task)
     byQuote.set(promise.quote, task)
+    run.commitmentCache.tasks.set(promise.id, lineOf(task))
     if (!isOpen) continue
     const evidence = [{ ...NO_TRANSCRIPT_LINE, noteId, quote: lineOf(task), verified: true }]
     if (task.done) {
@@ -67,6 +77,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     return quoted.find(isMeant) ?? quoted[0]
   }
   const elsewhere = promisedElsewhere(run)
+  const heard = tasks.length > 0 ? promisedInMeetings(run) : []
   return {
     ...reply,
     items: reply.items.flatMap(item => {
@@ -75,7 +86,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
       if (task.done || known.has(task)) return []
       const line = lineOf(task)
       return {
-        ...calledAsBefore(run, item, elsewhere.get(line) ?? []),
+        ...calledAsBefore(run, item, { line, copies: elsewhere.get(line) ?? [], heard }),
         evidence: item.evidence.map(each => ({ ...each, quote: line })),
       }
     }),
@@ -115,10 +126,14 @@ function hasOtherBox({ db }: ApplyRun, { id }: ItemRow, ticked: TaskLine): boole
 }
 
 /**
- * A task that was copied from another note about the same is called as there, by which its promise is known. All other words
- * count: a task may hold two promises, or stand below another name or day.
+ * A task that was copied from another note about the same, or is what a meeting promised, is called as there, by which its
+ * promise is known. All other words of a copy count: a task may hold two promises, or stand below another name or day.
  */
-function calledAsBefore(run: ApplyRun, item: ExtractedItem, copies: ItemRow[]): ExtractedItem {
+function calledAsBefore(
+  run: ApplyRun,
+  item: ExtractedItem,
+  { line, copies, heard }: { line: string; copies: ItemRow[]; heard: OpenCommitment[] },
+): ExtractedItem {
   const { names } = run
   const ownerId = resolveMention(run, item.owner || item.subject)?.id
   const whom = resolveMention(run, item.counterparty)?.id ?? null
@@ -130,24 +145,46 @@ function calledAsBefore(run: ApplyRun, item: ExtractedItem, copies: ItemRow[]): 
     'the user self you will has have to must should needs plans is going for',
   ])
   const wordsOfPromise = (text: string, id: string | null) =>
-    withoutNameTokens([...new Set(tokenize(`${text} ${names.name(id)}`))], ignored)
+    withoutNameTokens([...new Set(tokenize(`${text} ${names.name(id)}`).map(stemOf))], ignored)
       .sort()
       .join(' ')
   const text = wordingOf(item.statement, item.object)
   const said = wordsOfPromise(text, whom)
-  const same = copies.find(
-    row =>
-      row.subject_id === ownerId &&
-      row.context_project_id === project &&
-      (row.counterparty_id ?? whom) === (whom ?? row.counterparty_id) &&
-      wordsOfPromise(textOf(row), row.counterparty_id) === said &&
-      (row.due_date || !item.due) &&
-      mayBeSamePromise(promisedBy(row), { text, dueDate: partialDay(item.due) }),
-  )
-  return same
-    ? { ...item, statement: same.statement, object: same.object_text, predicate: same.predicate }
-    : item
+  const terms = promiseTerms(text, [])
+  const { tasks } = run.commitmentCache
+  const mayBe = (row: ItemRow) =>
+    row.subject_id === ownerId &&
+    (tasks.get(row.id) ?? line) === line &&
+    mayBeSamePromise(promisedBy(row), { text, dueDate: partialDay(item.due) })
+  const same =
+    copies.find(
+      row =>
+        row.context_project_id === project &&
+        (row.counterparty_id ?? whom) === (whom ?? row.counterparty_id) &&
+        wordsOfPromise(textOf(row), row.counterparty_id) === said &&
+        (row.due_date || !item.due) &&
+        mayBe(row),
+    ) ??
+    heard.find(
+      promise =>
+        !isForSomebodyElse(promise.row, { counterpartyId: whom, contextProjectId: project }) &&
+        saysLess(withoutNameTokens(terms, promise.nameTokens), promise.terms) &&
+        mayBe(promise.row),
+    )?.row
+  if (!same) return item
+  tasks.set(same.id, line)
+  return { ...item, statement: same.statement, object: same.object_text, predicate: same.predicate }
 }
+
+/** "The contract" may be "the contract after the review", but "review the contract" and "the review" aren't. */
+const saysLess = (task: readonly string[], promise: readonly string[]) =>
+  areAboutSameThing(task, promise) && task.every(term => promise.includes(term))
+
+/** The shortest first, which says least besides. */
+const promisedInMeetings = (run: ApplyRun) =>
+  openCommitmentIndex(run)
+    .filter(({ row }) => row.status === 'active' && row.source_meeting_id)
+    .sort((a, b) => a.row.statement.length - b.row.statement.length)
 
 /** By task line, the open promises that other notes of the same contact and project gave. */
 function promisedElsewhere({ db, noteId }: ApplyRun): Map<string, ItemRow[]> {
@@ -159,6 +196,32 @@ function promisedElsewhere({ db, noteId }: ApplyRun): Map<string, ItemRow[]> {
     noteId,
   )
   return Map.groupBy(rows, ({ quote }) => quote)
+}
+
+/** Of a task that was copied from note to note, only the newest copy is asked about. */
+export function withdrawOlderCopies(
+  { db, noteId, noteTasks }: ApplyRun,
+  changes: readonly ProposalChange[],
+): void {
+  const own = getNoteRow(db, noteId ?? '')
+  const isAsked = ({ action, item }: ProposalChange) =>
+    action === 'create_item' && item?.kind === 'commitment'
+  for (const { item, evidence } of changes.filter(isAsked)) {
+    const line = evidence[0]?.quote ?? ''
+    if (!own || !isTask(noteTasks, line)) continue
+    editWaitingChanges(db, quotedId(line), change => {
+      const [told] = change.evidence
+      const note = getNoteRow(db, told?.noteId ?? '')
+      const isCopy =
+        isAsked(change) &&
+        told?.quote === line &&
+        change.item?.counterpartyId === item?.counterpartyId &&
+        note?.id !== own.id &&
+        note?.entity_id === own.entity_id &&
+        note.project_id === own.project_id
+      return isCopy ? [] : change
+    })
+  }
 }
 
 /** Those that this note gave; open ones first. */

@@ -22,7 +22,7 @@ import { corroborateWaitingChange, newChange, waitingChanges } from '../../rows/
 import { isForSomebodyElse, promisedBy } from '../../rules/commitment-terms.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
-import { isAwaited, moveDueDate } from './commitment-matching.ts'
+import { isAwaited, isItsTask, moveDueDate } from './commitment-matching.ts'
 import { followUpNewCommitment } from './commitments.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
@@ -57,7 +57,8 @@ export function reconcileItem(run: ApplyRun, candidate: ItemCandidate): Outcome 
       const known = getItemRow(db, decision.targetId)!
       if (isTask(run.noteTasks, evidence[0]?.quote)) quoteAsItIsNow(db, known, evidence)
       // the day may be told with another name for whom the promise is for
-      const mayGetDay = run.meeting && known.kind === 'commitment' && !known.due_date
+      const mayGetDay =
+        (run.meeting || isItsTask(run, known, evidence)) && known.kind === 'commitment' && !known.due_date
       if (mayGetDay && proposed.dueDate) moveDueDate(run, known, proposed.dueDate, evidence)
       if (addItemEvidence(db, known, evidence) && !known.sticky) {
         updateItemRow(db, known.id, { confidence: combineConfidence(known.confidence, proposed.confidence) })
@@ -191,7 +192,7 @@ function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem, evidenc
     !isForSomebodyElse(row, proposed) &&
     isAwaited(run, row, promised) &&
     mayBeSamePromise(promisedBy(row), promised) &&
-    !hasOtherTask(run.db, row, evidence, run.noteTasks)
+    (isItsTask(run, row, evidence) || !hasOtherTask(run.db, row, evidence, run.noteTasks))
   )
 }
 

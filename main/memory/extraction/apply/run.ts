@@ -119,7 +119,7 @@ export function startRun(context: ApplyContext): ApplyRun {
     pendingNames: new Map(),
     pendingProjects: new Map(),
     identityQuestions: new Map(),
-    commitmentCache: { removed: new Set(), repeated: new Set() },
+    commitmentCache: { removed: new Set(), repeated: new Set(), tasks: new Map() },
     kept: new Map(),
     notRead: [],
   }
