@@ -248,6 +248,27 @@ test('a price that returned before its change was accepted stays', async () => {
   expect(items()).toEqual(['person:self price:retainer 4,000 euros'])
 })
 
+test.each([
+  ['decision', 'approved', 'The logo is approved', 'The print run is approved', 2],
+  ['decision', 'approved', 'Anna Berg approved the logo', 'Anna Berg has approved the print run', 2],
+  ['preference', 'by email', 'Ada prefers invoices by email', 'Ada prefers urgent matters by email', 2],
+  ['decision', '承認', 'ロゴが承認された', '印刷部数が承認された', 2],
+  ['decision', 'approved', 'The logo is approved', 'Anna Berg approved the new logo', 1],
+  ['decision', 'move to Oslo', 'The office will move to Oslo', 'Decided for the rent: move to Oslo', 1],
+])('%s "%s": "%s" and "%s" are %i', async (kind, value, first, second, count) => {
+  for (const autoApply of [true, false]) {
+    const { ctx, hold, items, pending, decide } = await follow()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Anna Berg' }])
+    ctx.settings = { ...ctx.settings, autoApplyLowRisk: autoApply }
+    const told = (statement: string, more = {}) => fact('self', kind, value, { kind, statement, ...more })
+    await hold('one', 1, ['Me', 'So much for that', ...told(first)], ['Me', 'And this too', ...told(second)])
+    while (pending().length > 0) await decide('create_item')
+    expect(items()).toHaveLength(count)
+    await hold('two', 2, ['Me', 'As we said', ...told('It stays so', { known: first })])
+    expect([items().length, pending()]).toEqual([count, []])
+  }
+})
+
 test('a decimal point is no thousands separator', async () => {
   const { hold, summaries } = await follow()
   const budget = (value: string) => fact('self', 'budget:launch', value)

@@ -12,6 +12,7 @@ import {
 } from '../prompts/meeting-extraction-prompt.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
+import { peopleNames } from '../rules/same-matter.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
 import { knownBefore } from './known-items.ts'
@@ -90,7 +91,8 @@ export async function readMeeting(
     if (backfill) recordBackfillSpend(db, usage.usd, 0)
     const reply = readExtraction(text, window)
     replies.push(reply)
-    items = withItemsOfWindow(withItemChanges(items, readItemChanges(text, items, window)), reply)
+    const saidBefore = withItemChanges(items, readItemChanges(text, items, window))
+    items = withItemsOfWindow(saidBefore, reply, peopleNames(db))
   }
   return {
     reply: { ...mergeExtractionWindows(replies), items },

@@ -27,6 +27,7 @@ import { waitingChanges } from '../rows/waiting-changes.ts'
 import { isForSomebodyElse, textOf } from '../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { promiseTerms } from '../rules/promise-terms.ts'
+import { isSameMatterAs } from '../rules/same-matter.ts'
 import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
 import { rowValue } from './ended-value.ts'
 
@@ -335,9 +336,12 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const newDate = !stored && !isGone && told?.noteId && item.dueDate
   const note = getNoteRow(db, told?.noteId ?? '')
   const tasks = note ? parseTaskLines(note.markdown ?? note.text) : []
-  const isOther = (row: ItemRow) => isForSomebodyElse(row, item) || hasOtherTask(db, row, evidence, tasks)
+  const isOther = (row: ItemRow) =>
+    item.kind === 'commitment'
+      ? isForSomebodyElse(row, item) || hasOtherTask(db, row, evidence, tasks)
+      : !isSameMatterAs(decided, row, item)
   const standing = standingItems(db, dedupeKey, supersedes).filter(
-    row => !(told?.noteId && isTicked(db, row)) && !(item.kind === 'commitment' && isOther(row)),
+    row => !(told?.noteId && isTicked(db, row)) && !isOther(row),
   )
   const equal = stored ?? (newDate ? movedTask(db, standing, newDate, told) : standing[0])
   const isReworded = stored && decision.action === 'edit'

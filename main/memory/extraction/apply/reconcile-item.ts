@@ -20,6 +20,7 @@ import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/
 import { quotedId } from '../../rows/proposals.ts'
 import { corroborateWaitingChange, newChange, waitingChanges } from '../../rows/waiting-changes.ts'
 import { isForSomebodyElse, promisedBy } from '../../rules/commitment-terms.ts'
+import { isSameMatterAs } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
 import { isAwaited, isItsTask, moveDueDate } from './commitment-matching.ts'
@@ -169,7 +170,11 @@ function matchingItems(
       isSingleValuedPredicate(predicate),
       dedupeKey,
     )
-    .filter(row => row.kind !== 'commitment' || isRepeated(run, row, proposed, evidence))
+    .filter(row =>
+      row.kind === 'commitment'
+        ? isRepeated(run, row, proposed, evidence)
+        : isSaidAgain(run, row, known, proposed),
+    )
     .map(row => ({
       id: row.id,
       status: row.status,
@@ -182,6 +187,17 @@ function matchingItems(
       observedAt: row.observed_at,
       conflictGroup: row.conflict_group,
     }))
+}
+
+/** An equal value may be that of another thing. */
+function isSaidAgain(
+  run: ApplyRun,
+  row: ItemRow,
+  known: ItemRow | undefined,
+  proposed: ProposedItem,
+): boolean {
+  if (row.id === known?.id || isSingleValuedPredicate(row.predicate)) return true
+  return isSameMatterAs(run, row, proposed)
 }
 
 /** A promise that was kept before, or is for another day, is no proof of the one that is made now. */

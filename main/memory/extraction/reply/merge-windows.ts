@@ -2,13 +2,14 @@ import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
 import { mayBeSameName } from '../../rules/commitment-terms.ts'
 import { jaccardScore, promiseTerms } from '../../rules/promise-terms.ts'
+import { isSameMatter } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
 import type { ExtractedItem, ExtractionReply, VerifiedQuote } from './parse-reply.ts'
 
 /** One reply for the meeting: what overlapping windows both found is listed once. */
 export function mergeExtractionWindows(replies: readonly ExtractionReply[]): ExtractionReply {
   return {
-    items: replies.reduce<ExtractedItem[]>(withItemsOfWindow, []),
+    items: replies.reduce<ExtractedItem[]>((items, reply) => withItemsOfWindow(items, reply), []),
     relations: mergeBy(
       replies.flatMap(reply => reply.relations),
       // who is promoted ends one role and begins another at the same company
@@ -48,12 +49,16 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
   }
 }
 
-/** The lines that two windows share are read twice, and worded differently each time. */
-export function withItemsOfWindow(earlier: ExtractedItem[], { items }: ExtractionReply): ExtractedItem[] {
+/** The lines that two windows share are read twice, and worded differently each time. `people`: who is known by name. */
+export function withItemsOfWindow(
+  earlier: ExtractedItem[],
+  { items }: ExtractionReply,
+  people: readonly string[] = [],
+): ExtractedItem[] {
   const merged = [...earlier]
   const repeated = new Set<number>()
   for (const item of items) {
-    let at = merged.findIndex(known => isSameItem(known, item))
+    let at = merged.findIndex(known => isSameItem(known, item, people))
     if (at < 0) {
       const scores = earlier.map((known, i) => (repeated.has(i) ? 0 : likenessOnSameLine(known, item)))
       const best = Math.max(0, ...scores)
@@ -82,13 +87,15 @@ const promiseOf = ({ statement, object, due }: ExtractedItem) => ({
   dueDate: partialDay(due),
 })
 
-function isSameItem(a: ExtractedItem, b: ExtractedItem): boolean {
+function isSameItem(a: ExtractedItem, b: ExtractedItem, people: readonly string[]): boolean {
+  const value = a.object ?? a.statement
   return (
     a.predicate === b.predicate &&
     subjectOf(a) === subjectOf(b) &&
-    normalizeQuoteText(a.object ?? a.statement) === normalizeQuoteText(b.object ?? b.statement) &&
+    normalizeQuoteText(value) === normalizeQuoteText(b.object ?? b.statement) &&
     (a.kind !== 'commitment' ||
-      (mayBeSameName(a.counterparty, b.counterparty) && mayBeSamePromise(promiseOf(a), promiseOf(b))))
+      (mayBeSameName(a.counterparty, b.counterparty) && mayBeSamePromise(promiseOf(a), promiseOf(b)))) &&
+    isSameMatter(a, b, value, distinctValues([a.subject, a.project, b.project, ...people]))
   )
 }
 
