@@ -269,6 +269,26 @@ test.each([
   }
 })
 
+test('a decision that returns to what it was is asked about again, but not for an older meeting', async () => {
+  const { hold, readAgain, items, summaries, decide } = await follow()
+  const menu = (value: string, known?: string) =>
+    [
+      'Me',
+      `The menu is ${value} now`,
+      ...fact('self', 'decision', value, { kind: 'decision', known }),
+    ] as const
+  await hold('one', 1, menu('German'))
+  await hold('two', 3, menu('bilingual', 'German'))
+  await decide('supersede_item')
+  await hold('older', 2, menu('German', 'bilingual'))
+  await readAgain('one', menu('German', 'bilingual'))
+  expect([items(), summaries()]).toEqual([['person:self decision bilingual'], []])
+  await hold('three', 4, menu('German', 'bilingual'))
+  expect(summaries()).toEqual([expect.stringContaining('no longer bilingual (now German)')])
+  await decide('supersede_item')
+  expect(items()).toEqual(['person:self decision German'])
+})
+
 test('a decimal point is no thousands separator', async () => {
   const { hold, summaries } = await follow()
   const budget = (value: string) => fact('self', 'budget:launch', value)

@@ -189,7 +189,7 @@ function matchingItems(
     }))
 }
 
-/** An equal value may be that of another thing. */
+/** An equal value may be that of another thing, or return in place of the known one. */
 function isSaidAgain(
   run: ApplyRun,
   row: ItemRow,
@@ -197,7 +197,13 @@ function isSaidAgain(
   proposed: ProposedItem,
 ): boolean {
   if (row.id === known?.id || isSingleValuedPredicate(row.predicate)) return true
-  return isSameMatterAs(run, row, proposed)
+  // an older meeting that is read again tells of the time before
+  const hasReturned =
+    row.status === 'superseded' &&
+    known &&
+    row.observed_at < known.observed_at &&
+    known.observed_at < run.observedAt
+  return !hasReturned && isSameMatterAs(run, row, proposed)
 }
 
 /** A promise that was kept before, or is for another day, is no proof of the one that is made now. */
