@@ -23,8 +23,10 @@ export async function adoptHandoffKey(
 
   const row = await readKeysRow(keys.client, userId).catch(() => undefined)
   if (row === undefined && !mkCheck) return false
-  if (row?.mk_fp && row.mk_fp !== masterKeyFingerprint(masterKey)) {
-    keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source: 'handoff', mode: row.mode })
+  const known = await keys.files.readZeroAccessKey(userId)
+  const fingerprint = masterKeyFingerprint(masterKey)
+  if ([row?.mk_fp, known].some(mkFp => mkFp && mkFp !== fingerprint)) {
+    keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source: 'handoff', mode: row?.mode })
     return false
   }
   const verification = await verifyKey(keys.client, userId, masterKey, row?.mk_fp ?? null)

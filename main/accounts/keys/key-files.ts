@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord } from '../../../common/values.ts'
+import { isRecord, isText } from '../../../common/values.ts'
 import type { SecureStorage } from '../../../platform/secure-storage.ts'
 import { checkedAccountId } from '../../basics/account-scope.ts'
 import { readJsonFile, replaceFile, replaceJsonFile } from '../../basics/atomic-file.ts'
@@ -85,6 +85,16 @@ export class KeyFiles {
     return existsSync(this.#optIn(userId))
   }
 
+  /** The fingerprint of the key with which the account was zero-access on this computer; null when it never was. */
+  async readZeroAccessKey(userId: string): Promise<string | null> {
+    const isNote = (value: unknown): value is { mkFp: string } => isRecord(value) && isText(value.mkFp)
+    return (await readJsonFile(this.#zeroAccess(userId), isNote))?.mkFp ?? null
+  }
+
+  writeZeroAccessKey(userId: string, mkFp: string): Promise<void> {
+    return replaceJsonFile(this.#zeroAccess(userId), { mkFp }, PRIVATE)
+  }
+
   async #readMasterKey(userId: string): Promise<Uint8Array | null> {
     try {
       const content = await readFile(this.#masterKey(userId))
@@ -97,5 +107,6 @@ export class KeyFiles {
 
   #masterKey = (userId: string) => join(this.#folder, `mk-${checkedAccountId(userId)}.bin`)
   #pendingKeys = (userId: string) => join(this.#folder, `pending-user-keys-${checkedAccountId(userId)}.json`)
+  #zeroAccess = (userId: string) => join(this.#folder, `zero-access-${checkedAccountId(userId)}.json`)
   #optIn = (userId: string) => join(this.#folder, `optin-${checkedAccountId(userId)}.json`)
 }

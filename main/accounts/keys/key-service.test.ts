@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto'
-import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -15,7 +15,12 @@ import { backendWith } from '../../../tests/support/backend.ts'
 import { AuthClient } from '../auth-client.ts'
 import { AuthService } from '../auth-service.ts'
 import { answerOf, createBackendClient } from '../hosted-tables.ts'
-import { deriveAuthKeys, newContentKey, newMasterKey } from '../sealing/key-derivation.ts'
+import {
+  deriveAuthKeys,
+  masterKeyFingerprint,
+  newContentKey,
+  newMasterKey,
+} from '../sealing/key-derivation.ts'
 import { newRecoveryCode } from '../sealing/recovery-code.ts'
 import { wrapKey } from '../sealing/sealed.ts'
 import { authSessionPath, SessionFileStorage } from '../session-storage.ts'
@@ -406,20 +411,19 @@ test('new keys that reach the backend only after a restart may seal from then on
 
 type Started = ReturnType<typeof start>
 
+async function byWebSite(app: Started, key: Uint8Array) {
+  const { id } = accounts.find(ANN) ?? expect.unreachable()
+  await app.session.adoptSession(accounts.openSession({ id, email: ANN }).refresh_token)
+  const proof = createHmac('sha256', key)
+    .update(MK_CHECK_MESSAGE + id)
+    .digest('base64url')
+  return app.keys.adoptHandoffKey(id, key, proof)
+}
+
 test.each<[string, (app: Started, key: Uint8Array) => Promise<unknown>]>([
   ['a password', app => app.auth.signIn(ANN, 'first password')],
   ['Google', app => app.byGoogle(ANN)],
-  [
-    'the web site',
-    async (app, key) => {
-      const { id } = accounts.find(ANN) ?? expect.unreachable()
-      await app.session.adoptSession(accounts.openSession({ id, email: ANN }).refresh_token)
-      const proof = createHmac('sha256', key)
-        .update(MK_CHECK_MESSAGE + id)
-        .digest('base64url')
-      return app.keys.adoptHandoffKey(id, key, proof)
-    },
-  ],
+  ['the web site', byWebSite],
 ])('a sign-in with %s while the keys cannot be read seals once they can', async (_, signIn) => {
   const first = start()
   await first.auth.signUp(ANN, 'first password')
@@ -529,6 +533,71 @@ test('zero-access on: the copy goes after the saved code was proven; off: it com
   await other.auth.unlockWithRecoveryCode(code, 'first password')
   expect(await other.keys.optOut()).toEqual({ ok: true, mode: 'standard' })
   expect([copies(), rowOf(ANN)?.mode]).toEqual([1, 'standard'])
+})
+
+/** It is noted without anybody waiting for it. */
+const zeroAccessNoted = (app: Started) =>
+  vi.waitFor(() =>
+    expect(fileNames(app, 'zero-access')).toEqual([`zero-access-${app.keys.currentUserId()}.json`]),
+  )
+
+test('a backend that ends zero-access by itself brings no key of its own', async () => {
+  const { app } = await signUpE2ee()
+  await zeroAccessNoted(app)
+  const [own, userId] = [newMasterKey(), app.keys.currentUserId()]
+  const mkFp = masterKeyFingerprint(own)
+  const row = "UPDATE user_keys SET mode = 'standard', enc_mk_pw = NULL, mk_fp = ?"
+  accounts.database.prepare(row).run(mkFp)
+  const copy = 'INSERT INTO escrowed_keys VALUES (?, ?, ?)'
+  accounts.database.prepare(copy).run(userId, mkFp, Buffer.from(own).toString('base64url'))
+
+  const again = start(app.device)
+  await again.resume()
+  expect(again.keys.status()).toMatchObject({ unlocked: false, unlockError: 'key_mismatch' })
+  expect(await again.byGoogle(ANN)).toBe('failed')
+  expect(await byWebSite(again, own)).toBe(false)
+  accounts.database.exec('DELETE FROM user_keys')
+  await expect(again.auth.setupMissingEncryptionKeys(ANN, 'first password')).rejects.toThrow('did not match')
+  expect(again.keys.getSharedKey()).toBeNull()
+  // the user's own key is still there
+  expect(readFileSync(join(again.device.folder, fileNames(again, 'mk-')[0] ?? ''))).toEqual(
+    Buffer.from(app.keys.getMasterKey() ?? []),
+  )
+})
+
+test('a backend that loses the keys of a zero-access account is not given them', async () => {
+  const { app } = await signUpE2ee()
+  await zeroAccessNoted(app)
+  accounts.database.exec('DELETE FROM user_keys')
+  const again = start(app.device)
+  await again.auth.setupMissingEncryptionKeys(ANN, 'first password')
+  expect(again.keys.status()).toMatchObject({ unlocked: true, mode: 'e2ee', hasPendingRecoveryCode: true })
+  expect(again.keys.getSharedKey()).toEqual(app.keys.getMasterKey())
+  expect(router.requests.filter(({ method, path }) => method === 'POST' && path === ESCROW)).toEqual([])
+})
+
+test('zero-access that was turned off on another computer locks nobody out here', async () => {
+  const { app } = await signUpE2ee()
+  await zeroAccessNoted(app)
+  const other = start()
+  await other.auth.signIn(ANN, 'first password')
+  await other.keys.optOut()
+  rmSync(join(app.device.folder, fileNames(app, 'mk-')[0] ?? ''))
+  const again = start(app.device)
+  await again.resume()
+  expect(again.keys.getSharedKey()).toEqual(app.keys.getMasterKey())
+})
+
+test('after new keys were made elsewhere, the password opens them here, and then the web site may too', async () => {
+  const { app } = await signUpE2ee()
+  await zeroAccessNoted(app)
+  accounts.database.exec('DELETE FROM user_keys')
+  const other = start()
+  await other.auth.setupMissingEncryptionKeys(ANN, 'first password')
+  const key = other.keys.getMasterKey() ?? expect.unreachable()
+  await app.auth.signIn(ANN, 'first password')
+  expect(app.keys.getSharedKey()).toEqual(key)
+  await vi.waitFor(async () => expect(await byWebSite(app, key)).toBe(true))
 })
 
 test.each<[string, (app: ReturnType<typeof start>) => unknown, KeyModeResult]>([

@@ -1,4 +1,6 @@
 import type { EncryptionStatus, KeyMode } from '../../../bridge/e2ee.ts'
+import { inBackground } from '../../basics/in-background.ts'
+import { masterKeyFingerprint } from '../sealing/key-derivation.ts'
 import { adoptHandoffKey } from './handoff-key.ts'
 import { completeOptIn, optOut, prepareOptIn } from './key-mode.ts'
 import {
@@ -43,6 +45,10 @@ export class KeyService {
 
   constructor(options: KeyServiceOptions) {
     this.#state = new KeyState(options)
+    const remember = () =>
+      inBackground('E2EE', 'the zero-access key could not be noted', () => this.#rememberZeroAccess())
+    this.onUnlock(remember)
+    this.onStatusChange(remember)
   }
 
   /** The backend's key service, once there is a sign-in that can talk to it, and what must be done before an opt-out. */
@@ -150,6 +156,20 @@ export class KeyService {
     if (!session?.optInInterrupted) return
     session.optInInterrupted = false
     this.#state.notifyStatus()
+  }
+
+  /**
+   * The backend alone says whether an account is zero-access. So that it can't end this by itself, only the key in use
+   * then is taken from it later, or one that the password or the recovery code has opened here since.
+   */
+  async #rememberZeroAccess(): Promise<void> {
+    const { session, files } = this.#state
+    const key = this.getSharedKey()
+    if (!session || !key) return
+    const { userId, mode } = session
+    const mkFp = masterKeyFingerprint(key)
+    const known = await files.readZeroAccessKey(userId)
+    if (known !== mkFp && (known || mode === 'e2ee')) await files.writeZeroAccessKey(userId, mkFp)
   }
 
   #operation<Args extends unknown[], Result>(run: (keys: KeyState, ...args: Args) => Result) {

@@ -88,13 +88,14 @@ export async function setupMissingKeys(
   if (!keys.isCurrent(session)) return
   if (kept && !('error' in kept)) {
     const isExpected = (key: Uint8Array) => masterKeyFingerprint(key) === kept.mkFp
-    if (!isExpected(kept.mk) || (cached && !isExpected(cached))) {
+    const known = await keys.files.readZeroAccessKey(userId)
+    if (!isExpected(kept.mk) || (cached && !isExpected(cached)) || (known && known !== kept.mkFp)) {
       session.unlockError = 'key_mismatch'
       keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source: 'escrow' })
       throw new KeyServiceError('key_mismatch', 'e2ee.accountKeyMismatch')
     }
-    await createKeys(keys, session, kept.mk, 'standard')
-    keys.emit({ metric: 'unlock_source', source: 'escrow', mode: 'standard' })
+    const mode = await createKeys(keys, session, kept.mk, 'standard')
+    keys.emit({ metric: 'unlock_source', source: 'escrow', mode })
     return
   }
   if (kept && kept.error !== 'no_escrow') {
@@ -139,7 +140,9 @@ async function createKeys(
   masterKey: Uint8Array,
   wished: SignupMode,
 ): Promise<KeyMode> {
-  const standard = wished === 'standard' || wished === 'unknown'
+  // whatever the backend says, only the user ends zero-access encryption
+  const wasZeroAccess = session && (await keys.files.readZeroAccessKey(session.userId)) !== null
+  const standard = !wasZeroAccess && (wished === 'standard' || wished === 'unknown')
   if (!session || !keys.isCurrent(session)) return standard ? 'standard' : 'e2ee'
   const { userId, encKey } = session
   const mkFp = masterKeyFingerprint(masterKey)

@@ -129,6 +129,8 @@ async function withdrawKey(
     if (answer.error === 'no_escrow') return 'no_wrap'
     return answer.error === 'key_mismatch' ? answer.error : 'escrow_unavailable'
   }
+  const known = await keys.files.readZeroAccessKey(session.userId)
+  if (known && known !== masterKeyFingerprint(answer.mk)) return 'key_mismatch'
   const verification = await verify(answer.mk)
   if (verification === 'ok') return answer.mk
   return verification === 'mismatch' ? 'key_mismatch' : 'escrow_unavailable'
