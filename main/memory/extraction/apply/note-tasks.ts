@@ -77,7 +77,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     return quoted.find(isMeant) ?? quoted[0]
   }
   const elsewhere = promisedElsewhere(run)
-  const heard = tasks.length > 0 ? promisedInMeetings(run) : []
+  const heard = tasks.some(task => !task.done && !known.has(task)) ? promisedInMeetings(run) : []
   return {
     ...reply,
     items: reply.items.flatMap(item => {
