@@ -234,6 +234,10 @@ test.each([
   // what the Chat page offers as an example
   'Maya Torres runs operations at Fernhill, she started in May.',
   'Maya Torres is the Chief Financial Officer of Fernhill.',
+  'Maya Torres is acting CFO at Fernhill.',
+  'Maya Torres is marketing lead at Fernhill.',
+  'Maya Torres is on the design team at Fernhill.',
+  'Maya Torres is head of customer at Fernhill.',
 ])('the contacts learn where somebody works from "%s"', user =>
   expect(reply({ system: 'You are Tavrine Home', user })).toContain(
     '{"op":"setAttribute","entity":"Maya Torres","key":"org","value":"Fernhill"}',
@@ -256,6 +260,13 @@ test.each([
   'Rosa is the wife of Dave.',
   'Rosa is vice president of Marketing.',
   'Rosa is very good at Maths.',
+  'Rosa is on holiday at Lake Como.',
+  'Rosa is still in a meeting at Norvale.',
+  'Rosa is stuck at Heathrow.',
+  'Rosa is giving a talk at Norvale.',
+  'Rosa is waiting for Ben at Norvale.',
+  'Rosa is the former CEO of Norvale.',
+  'Rosa is a good customer at Norvale.',
   '田中さんはパンフレットの担当です',
   '佐藤さんは取引先の銀行の支店長です',
   '佐藤さんは取引先の若手のエンジニアです',

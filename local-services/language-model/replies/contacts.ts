@@ -6,15 +6,23 @@ import { bestMatches } from './best-quotes.ts'
 const NAME = String.raw`\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*){0,2}`
 /** Makes a question of what stands before it. */
 const TAG = String.raw`, (?:(?:or )?(?:is|was|are|do|does|did)(?:n['’]t)? (?:he|she|they|it|that)(?: \w+)?|right|correct|yes|no)`
+/** Where somebody is or what they do just now, but not "marketing lead" or "on the design team". */
+const JUST_NOW = [
+  String.raw`(?:at|on|in (?:an?|the|hospital))\b(?!.* (?:team|department) at )`,
+  String.raw`(?:away|stuck|out|off|here|there|sick|ill|busy|having|giving|doing)\b`,
+  String.raw`(?:back|home|late|[a-z]+ing) (?:at|on|in|from|for|with|an?|the|his|her|their|late|out|today)\b`,
+].join('|')
 const EMPLOYMENT = new RegExp(
-  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer )(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?<preposition>at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
+  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer |(?:(?:now|still|just|currently) )?(?:${JUST_NOW}))(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?<preposition>at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
   'u',
 )
 
 /** After these titles "of" names a firm, but not after "the wife", "head" or "a friend of the CEO". */
 const HEAD_OF_FIRM =
   /^(?!.* of ).*\b(?:C[A-Z]{1,2}O|chief executive|chief .+ officer|managing director|chair(?:wo)?man|(?<!vice )president|(?:co)?founder|(?<!product )owner)$/i
-const SKILLED = /\b(?:good|great|better|best|bad)$/i
+/** "Very good at Maths", and who only comes there. */
+const NO_JOB =
+  /\bformer\b|\b(?:good|great|better|best|bad|(?<!of )(?:guest|customer|client|patient|speaker|visitor|regular))$/i
 
 /** 「佐藤さんは、新しい顧客のみどり商事の営業部長です」. After other words than 新しい顧客 and 新規取引先 it may be no firm. */
 const EMPLOYMENT_JA = new RegExp(
@@ -33,7 +41,7 @@ export function statedOps(text: string): VaultOp[] {
       org,
     } = (EMPLOYMENT.exec(said) ?? EMPLOYMENT_JA.exec(said))?.groups ?? {}
     if (!name || !org || /^(?:Who|What|Which|He|She|It|This|That)\b/.test(name)) return []
-    if (preposition === 'of' ? !HEAD_OF_FIRM.test(role) : preposition && SKILLED.test(role)) return []
+    if (NO_JOB.test(role) || (preposition === 'of' && !HEAD_OF_FIRM.test(role))) return []
     return [
       { op: 'upsertEntity', kind: 'org', name: org },
       { op: 'upsertEntity', kind: 'person', name },
