@@ -6,6 +6,7 @@ import { withoutEnd } from '../../spoken-lines.ts'
 import { inLanguageOf } from '../../stand-in-notice.ts'
 import { statedOps } from '../contacts.ts'
 import { introductionOps } from '../introduction.ts'
+import { detailsAskedFor } from './details.ts'
 import { type Prompt, readPrompt, type Statement } from './prompt.ts'
 import { type Question, readQuestion, weekIn, wordsIn } from './question.ts'
 
@@ -58,11 +59,13 @@ export const homeAnswer: ReplyForm = {
   },
 }
 
-/** What no meeting has to tell: who the user is, and when they last met somebody. */
-function recorded({ matter, asksLastTime, asksAboutUser }: Question, { named, profile }: Prompt) {
+/** What no meeting has to tell: who the user is, when they last met somebody, and what the contacts' cards hold. */
+function recorded({ text, matter, asksLastTime, asksAboutUser }: Question, prompt: Prompt) {
+  const { named, profile } = prompt
   const met = asksLastTime && matter.length === 0 ? named.filter(({ lastMet }) => lastMet) : []
   if (met.length > 0) return met.map(({ names, lastMet }) => `- ${names[0]}: ${lastMet}`)
-  return asksAboutUser ? profile.map(line => `- ${line}`) : null
+  const details = asksAboutUser ? profile : detailsAskedFor(text, prompt)
+  return asksAboutUser || details.length > 0 ? details.map(line => `- ${line}`) : null
 }
 
 /** `isPart`: other parts of the meetings may tell more. */

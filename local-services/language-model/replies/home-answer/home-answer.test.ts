@@ -4,7 +4,7 @@ import { readPrompt } from './prompt.ts'
 import { readQuestion } from './question.ts'
 
 const briefs = {
-  Ben: '- Ben Ito: Lumo; last met 2026-12-30; works at Lumo',
+  Ben: '- Ben Ito: CFO at Lumo; last met 2026-12-30; role: CFO; org: Lumo; tent: a red one; works at Lumo',
   Lumo: '- Lumo; Ben Ito (works at Lumo); Clara Voss (works at Lumo)',
   David: '- David Okoye; last met 2026-12-29',
   Voss: '- Clara Voss; last met 2026-12-22',
@@ -164,6 +164,21 @@ test.each([
   const told = answer.split('\n').map(line => line.replace(/^- | \[S\d\]$/g, ''))
   const nothing = 'Nothing in the searched meetings covers that.'
   expect(told).toEqual(lines.length > 0 ? lines : [nothing])
+})
+
+test.each([
+  ['Where does Ben work?', '- Ben Ito: CFO at Lumo'],
+  ["What is Ben's tent?", '- Ben Ito: tent: a red one'],
+  ["What's wrong with Ben's tent?", '- Ben Ito: "The tent for the fair costs 900 euros." [S1]'],
+  ['Which tent did Ben recommend?', '- Ben Ito: "The tent for the fair costs 900 euros." [S1]'],
+  ["What's David's tent?", '- David Okoye: "The harbour wants a tent for its own market." [S2]'],
+  ['whats ninas phone number', '- Nina Falk: Mobile phone: 0123'],
+  ["what is nina's job", '- Nina Falk: Norvale'],
+  ["What's my phone number?", '- Ada: phone: 0456'],
+])('"%s" is answered from a card only if it asks for what stands there: %s', (user, answer) => {
+  const others = '- Nina Falk: Mobile phone: 0123; org: Norvale\n- the user: phone: 0456'
+  const system = promptFor(user).replace('=== MEMORY', `=== OTHER CONTACTS ===\n${others}\n=== MEMORY`)
+  expect(homeAnswer.reply({ stream: true, system, user })).toBe(answer)
 })
 
 test.each([

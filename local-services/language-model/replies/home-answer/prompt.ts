@@ -24,6 +24,7 @@ export interface Prompt {
   named: Contact[]
   /** Everybody else. */
   others: Contact[]
+  cards: Card[]
   statements: Statement[]
   /** The search is sure that the passages answer the question. */
   isSure: boolean
@@ -34,6 +35,14 @@ export interface Contact {
   names: string[]
   staff: string[]
   lastMet: string
+}
+
+/** What is recorded of a contact. */
+export interface Card {
+  names: string[]
+  job: string
+  /** Each with its key, as in "phone: 0123". */
+  details: string[][]
 }
 
 /** What somebody said, as the memory tells it or word for word. */
@@ -75,8 +84,8 @@ export function readPrompt(prompt: string): Prompt {
   const passages = passagesIn(prompt, nameOf)
 
   // a project is no person, but what the question is about
-  const contactsIn = (title: string) =>
-    (section(prompt, title).match(/^- (?![^:;]+ \(project[:)]).+$/gm) ?? []).map(contactOf)
+  const linesIn = (title: string) => section(prompt, title).match(/^- (?![^:;]+ \(project[:)]).+$/gm) ?? []
+  const contactsIn = (title: string) => linesIn(title).map(contactOf)
   const named = contactsIn('PEOPLE NAMED')
   const unlisted = new Set([
     ...(/^KNOWN NAMES: (.*)/m.exec(prompt)?.[1]?.split(', ') ?? []),
@@ -98,6 +107,10 @@ export function readPrompt(prompt: string): Prompt {
     profile,
     named,
     others,
+    cards: [
+      ...linesIn('PEOPLE NAMED').map(line => cardOf(line, true)),
+      ...linesIn('OTHER CONTACTS').map(line => cardOf(line, false)),
+    ],
     isSure: !/^Status: (?!matches found)/m.test(prompt),
     statements: [
       ...items.filter(({ isOver }) => !isOver),
@@ -118,6 +131,19 @@ function contactOf(line: string): Contact {
     staff: Array.from(line.matchAll(/[:;] ([^:;(]+) \(works at /g), ([, name = '']) => name),
     lastMet: /; last met ([\d-]+)/.exec(line)?.[1] ?? '',
   }
+}
+
+/** "- Ben Ito: CFO at Lumo; last met 2026-12-28; role: CFO; org: Lumo; phone: 0123"; others have no job before it. */
+function cardOf(line: string, isNamed: boolean): Card {
+  const [first = '', ...rest] = line.replace(/(?<=[:;] )note: .*/, '').split('; ')
+  const told = first.replace(/^- .+?(?: \([^)]*\))?(?:: |$)/, '')
+  const details = (isNamed ? rest : [told, ...rest]).flatMap(each => {
+    const [, key, value] = /^([^:]+): (.+)/.exec(each) ?? []
+    return key && value ? [[key, value]] : []
+  })
+  const job = details.flatMap(([key, value]) => (/^(?:role|org)$/.test(key!) ? value! : []))
+  // the text before the details also tells of a newer job that waits for review
+  return { names: contactOf(line).names, job: isNamed ? told : job.join(', '), details }
 }
 
 /** "[S1] 2026-12-28 (Monday) | Roof | 00:00 | Ada (the user), Ben Ito", and what was said; or whole meetings. */

@@ -120,6 +120,7 @@ export function readQuestion(asked: string, prompt: Prompt, isForTasks = false) 
   const things = wordsWithout([...general, AMOUNT, TIME], all)
   const matter = [pointed, things].find(some => some.length > 0) ?? words
   return {
+    text,
     kind,
     /** Of promises; "any" prefers what isn't done. */
     state,

@@ -1,0 +1,34 @@
+/** What a contact's card holds, for a question that asks for just that. */
+import { escapeRegExp } from '../../../../common/values.ts'
+import type { Card, Prompt } from './prompt.ts'
+
+// X is whoever is asked about
+const JOB =
+  /\b(?:(?:where|who|company) does X work(?: for| at)?|what does X do|what(?:['’]s| is)? X's (?:job|job title|role|company|employer))(?: now)?\W*$/i
+const DETAIL = /\b(?:what|when|who|where)(?:['’]s| is| are)? X's (.+?)\W*$/i
+
+/** "Ben Ito: phone: 0123", of everybody who may be meant. */
+export function detailsAskedFor(question: string, { cards, user }: Prompt): string[] {
+  const text = question.replace(/\bmy\b/i, "the user's")
+  return cards.flatMap(card => {
+    const asked = withoutName(text, card)
+    const wanted = plainKey(DETAIL.exec(asked)?.[1] ?? '')
+    const isWanted = ([key]: string[]) => wanted && ` ${plainKey(key!)}`.endsWith(` ${wanted}`)
+    const told = JOB.test(asked) ? [card.job] : card.details.filter(isWanted).map(each => each.join(': '))
+    const name = card.names[0]!.replace(/^the user$/, user)
+    return told.filter(Boolean).map(detail => `${name}: ${detail}`)
+  })
+}
+
+/** "What's X's phone number?", also of "whats bens phone number". */
+function withoutName(text: string, { names }: Card): string {
+  const called = names.flatMap(name => [name, ...name.split(' ')]).map(escapeRegExp)
+  const name = new RegExp(`(?<= )(?:${called.join('|')})(['’]s?|s)?(?= )`, 'i')
+  return text.replace(name, (_, isOwner) => (isOwner ? "X's" : 'X'))
+}
+
+const plainKey = (key: string) =>
+  key
+    .toLowerCase()
+    .replace('e-mail', 'email')
+    .replace(/(?<=phone|mobile|email) (?:number|address)$/, '')
