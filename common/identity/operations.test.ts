@@ -176,6 +176,23 @@ describe('merging', () => {
     expect(Object.keys(restored.facts)).toEqual(['person:katherine|city'])
   })
 
+  test.each([
+    ['person:kate', 'person:katherine'],
+    ['person:katherine', 'person:kate'],
+  ])('undoing a merge into %s brings both back when another device did the opposite', (into, from) => {
+    const { undo } = merge(apart, into, from)
+    const theirs = applyVaultOps(
+      merge(apart, from, into).store,
+      [{ op: 'addNote', entity: from, note: 'Hi' }],
+      by(),
+    )
+    const restored = applyVaultOps(theirs, [undo], by())
+    expect(restored.entities[into]).toEqual(apart.entities[into])
+    const { name, aliases, attributes, meetingIds } = apart.entities[from]!
+    expect(restored.entities[from]).toMatchObject({ name, aliases, attributes, meetingIds, notes: 'Hi' })
+    expect(applyVaultOps(restored, [undo], by())).toBe(restored)
+  })
+
   test('opposite merges end under the id that sorts first, and the inversion can be undone', () => {
     const [first, last] = ['person:kate', 'person:katherine']
     const settled = merge(apart, first, last).store

@@ -7,8 +7,13 @@ import type { EntityMergeSnapshot, InversionSnapshot, MergeSnapshot } from './sn
 import { dropUntouched, restoreRecords, threeWayEntity, threeWayOptionalList } from './three-way.ts'
 
 export function restoreMergeSnapshot(store: VaultStore, snapshot: EntityMergeSnapshot): void {
-  const { intoId, fromId } = snapshot
+  const { intoId, fromId, intoEntity, fromEntity } = snapshot
   const current = entityById(store, intoId)
+  // another device merged the two the other way round, and that merge won
+  if (!current && entityById(store, fromId)?.mergedFrom?.some(({ id }) => id === intoId)) {
+    const reversed = { intoId: fromId, fromId: intoId, intoEntity: fromEntity, fromEntity: intoEntity }
+    return restoreMergeSnapshot(store, { ...snapshot, ...reversed })
+  }
   if (current)
     store.entities[intoId] = threeWayEntity(snapshot.intoEntity, snapshot.afterEntity, current, intoId)
   store.entities[fromId] = deepCopy(snapshot.fromEntity)
