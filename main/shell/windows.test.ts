@@ -50,3 +50,18 @@ test.each<[string, Step[], told: string[]]>([
   await vi.advanceTimersByTimeAsync(10_000)
   expect(heard).toEqual(told)
 })
+
+test('a meeting that could not be saved is recovered once the window is closed', async () => {
+  const recoverOrphanedPartials = vi.fn(async () => {})
+  const window = Object.assign(new EventEmitter(), { show: async () => {} })
+  const windows = new Windows({ createWindow: () => window } as unknown as Desktop, [], {
+    activeRecordingId: () => null,
+    clearActiveRecordingId: () => {},
+    stopCaptures: () => {},
+    recoverOrphanedPartials,
+  })
+  await windows.showMainWindow()
+  window.emit('closed')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(recoverOrphanedPartials).toHaveBeenCalledOnce()
+})

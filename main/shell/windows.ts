@@ -107,8 +107,10 @@ export class Windows {
       this.#main = null
       void this.#floating?.close()
       void this.hideCamera()
-      // on macOS the application goes on, and nobody else would end the recording
+      // on macOS and with dictation the application goes on, and nobody else would end the recording
       if (this.#recovery.activeRecordingId()) this.#recoverFromPageCrash('window closed')
+      // nor try again to save an earlier one
+      else this.#recoverSoon()
     })
     return window
   }
@@ -132,6 +134,10 @@ export class Windows {
     Promise.resolve()
       .then(() => this.#recovery.stopCaptures())
       .catch(error => console.warn('[Recovery] a capture did not stop:', error))
+    this.#recoverSoon()
+  }
+
+  #recoverSoon(): void {
     setTimeout(() => {
       this.#recovery
         .recoverOrphanedPartials()
