@@ -3,10 +3,11 @@ import { access, readdir, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { localDay } from '../../common/clock.ts'
 import type { MeetingIndexEntry, MeetingMetadata, StoredLine, TranscriptFile } from '../../common/meeting.ts'
+import { UNTITLED } from '../../common/meeting-title.ts'
 import { namedParticipants } from '../../common/speakers/speaker-labels.ts'
 import { hasSummaryPlaceholder } from '../../common/summary/summary-placeholder.ts'
 import { generatePlainTextTranscript, generateSrt } from '../../common/transcript/transcript-text.ts'
-import { isRecord } from '../../common/values.ts'
+import { isRecord, isText, listOf } from '../../common/values.ts'
 import { type Replacement, readJson } from '../basics/atomic-file.ts'
 import { mainText } from '../texts/main-text.ts'
 import { AUDIO_EXTENSIONS, VIDEO_EXTENSIONS } from './media-format.ts'
@@ -135,8 +136,16 @@ export async function readRecord<T extends object>(path: string): Promise<T | nu
   }
 }
 
-export function readMetadata(folder: string): Promise<MeetingMetadata | null> {
-  return readRecord(join(folder, 'metadata.json'))
+export async function readMetadata(folder: string): Promise<MeetingMetadata | null> {
+  const metadata = await readRecord<MeetingMetadata>(join(folder, 'metadata.json'))
+  const speakers = listOf(metadata?.speakers).filter(each => typeof each?.label === 'string')
+  return metadata && { ...readable(metadata), speakers }
+}
+
+/** A copied folder may hold anything, and no page opens while the list has a title that is no text. */
+export function readable<T extends Pick<MeetingMetadata, 'title' | 'languages_detected'>>(record: T): T {
+  const title = /string|number/.test(typeof record.title) ? String(record.title) : UNTITLED
+  return { ...record, title, languages_detected: listOf(record.languages_detected).filter(isText) }
 }
 
 /** The nth copy of a transcript that was corrected or replaced. */

@@ -17,11 +17,13 @@ import {
   indexEntry,
   isGone,
   leftCopies,
+  readable,
   readMetadata,
   readRecord,
   removeLeftCopies,
   TRASH_FOLDER,
 } from './meeting-folder.ts'
+import { isValidMeetingId } from './meeting-id.ts'
 
 type Entries = MeetingIndexEntry[]
 type UserId = string | null
@@ -204,9 +206,10 @@ export class MeetingIndex {
     const version = await fileVersion(path)
     if (!version) return null
     if (this.#cache?.version === version) return [...this.#cache.entries]
-    const entries = await readIndexFile(path)
-    if (entries) this.#cache = { version, entries: frozen(entries) }
-    return entries
+    const stored = await readIndexFile(path)
+    const entries = stored && frozen(stored)
+    if (entries) this.#cache = { version, entries }
+    return entries && [...entries]
   }
 
   async #readIndexLocked(userId: UserId): Promise<Entries> {
@@ -227,7 +230,7 @@ export class MeetingIndex {
       ? `restored the last good copy (${copy.length} meetings)`
       : 'no backup, starting empty'
     console.warn(`[Index] meetings index unreadable; ${outcome}; original kept at ${kept}`)
-    return this.#rebuild(copy ?? [], userId)
+    return this.#rebuild(frozen(copy ?? []), userId)
   }
 
   /** Older builds had one list for everybody; it goes to the first account that has none of its own. */
@@ -319,7 +322,7 @@ async function newRows(
   isOurs: (metadata: MeetingMetadata) => boolean,
 ): Promise<Entries> {
   const known = new Set(listed.map(({ id }) => id))
-  const rows = await inBatches(folders, folder => entryOfFolder(folder, isOurs))
+  const rows = await inBatches(folders, folder => entryOfFolder(folder, isOurs).catch(() => null))
   return rows.filter(row => row !== null).filter(({ id }) => !known.has(id) && known.add(id))
 }
 
@@ -328,7 +331,7 @@ async function entryOfFolder(
   isOurs: (metadata: MeetingMetadata) => boolean,
 ): Promise<MeetingIndexEntry | null> {
   const metadata = await readMetadata(folder)
-  const isMeeting = metadata?.meeting_id && (await exists(join(folder, 'transcript.json')))
+  const isMeeting = isValidMeetingId(metadata?.meeting_id) && (await exists(join(folder, 'transcript.json')))
   return isMeeting && isOurs(metadata) ? { ...indexEntry(metadata, folder), found: true } : null
 }
 
@@ -337,9 +340,9 @@ function isOwnedBy({ owner }: MeetingMetadata, { user_id, email }: MeetingOwner)
   return owner.user_id === user_id || (!!email && sameAddress(owner.email ?? null) === sameAddress(email))
 }
 
-/** Rows are shared by everybody who asks for the list. */
+/** Rows are shared by everybody who asks for the list. Earlier versions listed whatever a copied folder said. */
 function frozen(entries: Entries): Entries {
-  return entries.map(row => Object.freeze(row))
+  return entries.filter(({ id }) => isValidMeetingId(id)).map(row => Object.freeze(readable(row)))
 }
 
 /** Changes whenever the file does, whoever writes it. */

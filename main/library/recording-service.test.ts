@@ -270,6 +270,42 @@ describe('the list', () => {
     expect((await listed()).sort()).toEqual(['m2', 'm3'])
   })
 
+  test('gains a copied folder whatever is in it, but no id that leads elsewhere', async () => {
+    const { recordings } = library
+    recordings.setLibraryUser('anna', 'anna@tavrine.example')
+    const folder = await save('m1')
+    const metadata = await readJson(folder, 'metadata.json')
+    for (const [i, fields] of [
+      { meeting_id: '../settings' },
+      { meeting_id: 'm2', title: 2026, languages_detected: 'en' },
+      { meeting_id: 'm3', title: null, languages_detected: [null, 'ja'], speakers: [null, 'Anna'] },
+      { meeting_id: 'm4', owner: { user_id: 'bert', email: 5 } },
+    ].entries()) {
+      await cp(folder, `${folder}-copy-${i}`, { recursive: true })
+      await writeFile(
+        join(`${folder}-copy-${i}`, 'metadata.json'),
+        JSON.stringify({ ...metadata, ...fields }),
+      )
+    }
+    await recordings.takeFoundIn()
+    const known = [
+      { id: 'm1', title: 'Harbour' },
+      { id: 'm2', title: '2026', languages_detected: [] },
+      { id: 'm3', title: 'Untitled Meeting', languages_detected: ['ja'] },
+    ]
+    const sorted = async () => (await recordings.getMeetingsList()).toSorted((a, b) => (a.id < b.id ? -1 : 1))
+    expect(await sorted()).toMatchObject(known)
+    expect((await recordings.getMeetingData('m3'))?.metadata).toMatchObject({
+      title: 'Untitled Meeting',
+      speakers: [],
+    })
+
+    // as an earlier version has listed them
+    const [row, ...rows] = await sorted()
+    await writeFile(index(), JSON.stringify([{ ...row, id: '../settings' }, { ...row, title: 7 }, ...rows]))
+    expect(await sorted()).toMatchObject([{ id: 'm1', title: '7' }, ...known.slice(1)])
+  })
+
   test('keeps its meetings while their disk is away', async () => {
     await save('m1')
     await save('m2')
