@@ -16,6 +16,7 @@ import { listEntityRows } from '../rows/entities.ts'
 import { getNoteRow } from '../rows/notes.ts'
 import { changesOf, getProposalRow, proposalView, saveChanges } from '../rows/proposals.ts'
 import { promiseTerms, SAME_PROMISE } from '../rules/promise-terms.ts'
+import { mayBeSamePromise } from '../rules/same-promise.ts'
 
 /** Proposes what a changed note states; a text that was read before costs no request. */
 export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Promise<void> {
@@ -34,9 +35,10 @@ export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Pro
 function withdrawQuestions(db: MemoryDb, { text, proposal_id }: NoteRow): void {
   const proposal = getProposalRow(db, proposal_id ?? '')
   if (proposal?.status !== 'pending') return
-  const lines = text.split('\n').map(line => promiseTerms(line, []))
-  const isDeleted = ({ quote }: EvidenceRef) =>
-    !lines.some(line => tokenOverlap(promiseTerms(quote, []), line) >= SAME_PROMISE)
+  const isLike = (quote: string) => (line: string) =>
+    tokenOverlap(promiseTerms(quote, []), promiseTerms(line, [])) >= SAME_PROMISE &&
+    mayBeSamePromise({ text: quote }, { text: line })
+  const isDeleted = ({ quote }: EvidenceRef) => !text.split('\n').some(isLike(quote))
   const kept = changesOf(proposal).filter(
     ({ action, evidence }) => action === 'complete_item' && evidence.length > 0 && evidence.every(isDeleted),
   )

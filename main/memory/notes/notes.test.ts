@@ -440,43 +440,55 @@ test('a copied task that holds two promises settles both', async () => {
   expect([asked, (await write('x', id)).asked]).toEqual([[], ['complete_item', 'complete_item']])
 })
 
+const SUMMARY = 'Ada will send Anna Berg the summary after the call'
 test.each([
-  ['Send Anna the summary', 'Ada sends the summary to Anna Berg', []],
-  ['Summary', 'Ada: Summary', []],
-  ['Summary due:2026-03-20', 'Ada: Summary', []],
-  ['Call Anna', 'Ada will call Anna Berg', ['create_item']],
-  ['Send Anna the long summary', 'Ada sends the long summary to Anna Berg', ['create_item']],
-  ['Send Tom the summary', 'Ada sends the summary to Tom Reed', ['create_item']],
-])('a task that says less than what a meeting promised is the same: %s', async (task, statement, asked) => {
-  const { ctx, db, replies, hold, pending, runJobs } = await scripted()
-  for (const name of ['Anna Berg', 'Tom Reed'])
-    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
-  const more = { predicate: 'deliverable', counterparty: 'Anna Berg' }
-  const promised = promise('self', 'Ada will send Anna Berg the summary after the call', more)
-  await hold('m', 1, ['Me', 'You get the summary after the call', ...promised])
-  const [quote = '', due = null] = task.split(' due:')
-  const counterparty = /Anna Berg|Tom Reed/.exec(statement)?.[0]
-  const [, item] = promise('self', statement, { due, counterparty, evidence: [{ u: 1, quote }] })
-  replies.set('note_extraction', JSON.stringify({ items: [item] }))
-  noteSave(ctx, { markdown: `- [ ] ${task}` })
-  await runJobs(200_000)
-  expect(pending().map(({ action }) => action)).toEqual(asked)
-  expect(db.column('SELECT due_date FROM items')).toEqual([due])
-})
+  [SUMMARY, 'Send Anna the summary', 'Ada sends the summary to Anna Berg', []],
+  [SUMMARY, 'Summary', 'Ada: Summary', []],
+  [SUMMARY, 'Summary due:2026-03-20', 'Ada: Summary', []],
+  [SUMMARY, 'Call Anna', 'Ada will call Anna Berg', ['create_item']],
+  [SUMMARY, 'Send Anna the long summary', 'Ada sends the long summary to Anna Berg', ['create_item']],
+  [SUMMARY, 'Send Tom the summary', 'Ada sends the summary to Tom Reed', ['create_item']],
+  [
+    'Ada will update the prices on the website',
+    'Update the website',
+    'Ada: Update the website',
+    ['create_item'],
+  ],
+  ['Adaは修理の請求書を送る', '請求書', 'Ada: 請求書', []],
+  ['Adaは修理の請求書を送る', '修理', 'Ada: 修理', ['create_item']],
+])(
+  'beside what a meeting promised, "%s", the task "%s" is the same if it only says less',
+  async (...told) => {
+    const [promised, task, statement, asked] = told
+    const { ctx, db, replies, hold, pending, runJobs } = await scripted()
+    for (const name of ['Anna Berg', 'Tom Reed'])
+      await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+    const forWhom = (text: string) => ({ counterparty: /Anna Berg|Tom Reed/.exec(text)?.[0] })
+    await hold('m', 1, ['Me', 'I will', ...promise('self', promised, forWhom(promised))])
+    const [quote = '', due = null] = task.split(' due:')
+    const [, item] = promise('self', statement, { due, ...forWhom(statement), evidence: [{ u: 1, quote }] })
+    replies.set('note_extraction', JSON.stringify({ items: [item] }))
+    noteSave(ctx, { markdown: `- [ ] ${task}` })
+    await runJobs(200_000)
+    expect(pending().map(({ action }) => action)).toEqual(asked)
+    expect(db.column('SELECT due_date FROM items')).toEqual([due])
+  },
+)
 
-test('only the newest copy of a task is asked about, unless it is for somebody else', async () => {
-  const { ctx, replies, pending, runJobs } = await scripted()
+test('only the newest copy of a task is asked about, unless it is another one', async () => {
+  const { ctx, replies, summaries, runJobs } = await scripted()
   for (const name of ['Anna Berg', 'Tom Reed'])
     await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
   const quote = 'Send the minutes'
-  for (const counterparty of ['Anna Berg', 'Tom Reed', 'Anna Berg']) {
-    const [, item] = promise('self', `Ada: ${quote}`, { counterparty, evidence: [{ u: 1, quote }] })
+  for (const whom of ['Anna Berg', 'Tom Reed for the choir', 'Anna Berg', 'Tom Reed for the fair']) {
+    const more = { counterparty: whom.split(' for')[0], evidence: [{ u: 1, quote }] }
+    const [, item] = promise('self', `Ada sends the minutes to ${whom}`, more)
     replies.set('note_extraction', JSON.stringify({ items: [item] }))
-    noteSave(ctx, { markdown: `${counterparty}\n- [ ] ${quote}` })
+    noteSave(ctx, { markdown: `${whom}\n- [ ] ${quote}` })
     await runJobs(200_000)
   }
-  const asked = pending().map(({ item }) => item?.counterpartyId)
-  expect(asked.sort()).toEqual(['person:anna-berg', 'person:tom-reed'])
+  const asked = ['Anna Berg', 'Tom Reed for the choir', 'Tom Reed for the fair']
+  expect(summaries()).toEqual(asked.map(whom => `Ada sends the minutes to ${whom}`))
 })
 
 test('a tick is still asked about once its task was deleted, but not twice once it was reworded', async () => {

@@ -58,10 +58,24 @@ export function promiseTerms(text: string, names: readonly string[]): string[] {
   return withoutNameTokens([...new Set(terms.map(stemOf))], nameTokenSet(names))
 }
 
-/** Whether both have the same thing before what is told of it; Japanese names it last. */
-export function areAboutSameThing(a: readonly string[], b: readonly string[]): boolean {
-  const [thing, other] = [a, b].map(terms => terms.at(JAPANESE.test(terms.at(-1) ?? '') ? -1 : 0))
-  return thing !== undefined && thing === other
+/** What a promise is about, without what is told of it: "the figures for the budget review" are no review. */
+export const thingIn = (statement: string): string[] =>
+  promiseTerms(
+    statement
+      .split(/ (?:for|of|from|on|about|after|before|at|in|with) /)[0]!
+      .split('の')
+      .at(-1)!,
+    [],
+  )
+
+/** A promise with its terms. */
+type Told = readonly [statement: string, terms: readonly string[]]
+
+/** Whether what both tell begins with the same thing; Japanese names it last. */
+export function areAboutSameThing([a, terms]: Told, [b, others]: Told): boolean {
+  const shared = [terms.filter(term => others.includes(term)), others.filter(term => terms.includes(term))]
+  const [thing = '', other] = shared.map(each => each.at(JAPANESE.test(each.at(-1) ?? '') ? -1 : 0))
+  return thing === other && thingIn(a).includes(thing) && thingIn(b).includes(thing)
 }
 
 const isStrongToken = (token: string) => token.length >= 4 || JAPANESE.test(token)

@@ -3,7 +3,7 @@ import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import type { NameResolver } from '../rows/names.ts'
-import { promiseTerms } from './promise-terms.ts'
+import { nameTokenSet, promiseTerms, withoutNameTokens } from './promise-terms.ts'
 
 type Told = Pick<ProposedItem, 'kind' | 'predicate' | 'statement'>
 
@@ -14,12 +14,19 @@ const isCompared = ({ kind, predicate = '' }: Told) =>
 /** Many statements have them, whatever they are about. */
 const USUAL_WORDS = 'decided prefers team 決定 希望'
 
-/** Whether two entries with the same value are about the same thing. The words of `names` don't tell. */
-export function isSameMatter(a: Told, b: Told, value: string, names: readonly string[]): boolean {
+/** Whether two entries with the same value are about the same thing. Names don't tell: `known` holds the words of most. */
+export function isSameMatter(
+  a: Told,
+  b: Told,
+  { value, names, known }: { value: string; names: readonly string[]; known: ReadonlySet<string> },
+): boolean {
   if (!isCompared(a) || !isCompared(b) || namesThing(value)) return true
-  const known = [...names, value, USUAL_WORDS]
-  const [first, second] = [promiseTerms(a.statement, known), promiseTerms(b.statement, known)]
-  return first.length + second.length === 0 || first.some(term => second.includes(term))
+  // "We move to Odoo" and "Odoo is the new system"
+  if (/^\p{Lu}/u.test(value) && [a, b].some(({ statement }) => statement.indexOf(value) > 0)) return true
+  const termsOf = ({ statement }: Told) =>
+    withoutNameTokens(promiseTerms(statement, [...names, value, USUAL_WORDS]), known)
+  const [first, second] = [termsOf(a), termsOf(b)]
+  return first.length === 0 || second.length === 0 || first.some(term => second.includes(term))
 }
 
 /** As several words do: "invoices by email". */
@@ -32,9 +39,12 @@ export function isSameMatterAs(
   item: ProposedItem,
 ): boolean {
   if (!isCompared(row)) return true
+  const value = item.objectText ?? item.statement
   const about = [row.subject_id, row.context_project_id, item.contextProjectId].map(id => names.name(id))
-  return isSameMatter(row, item, item.objectText ?? item.statement, [...peopleNames(db), ...about])
+  return isSameMatter(row, item, { value, names: about, known: knownNames(db) })
 }
 
-export const peopleNames = (db: MemoryDb) =>
-  db.column<string>(`SELECT name FROM entity_index WHERE kind = 'person'`)
+export const knownNames = (db: MemoryDb): ReadonlySet<string> =>
+  db.memo('known-names', () =>
+    nameTokenSet(db.column(`SELECT name FROM entity_index WHERE kind IN ('person', 'org')`)),
+  )

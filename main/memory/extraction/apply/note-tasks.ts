@@ -11,9 +11,11 @@ import { editWaitingChanges } from '../../rows/waiting-changes.ts'
 import { isForSomebodyElse, type OpenCommitment, promisedBy, textOf } from '../../rules/commitment-terms.ts'
 import {
   areAboutSameThing,
+  deliveryScore,
   nameTokenSet,
   promiseTerms,
   stemOf,
+  thingIn,
   withoutNameTokens,
 } from '../../rules/promise-terms.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
@@ -167,8 +169,11 @@ function calledAsBefore(
     ) ??
     heard.find(
       promise =>
-        !isForSomebodyElse(promise.row, { counterpartyId: whom, contextProjectId: project }) &&
-        saysLess(withoutNameTokens(terms, promise.nameTokens), promise.terms) &&
+        !isForSomebodyElse(promise.row, {
+          counterpartyId: whom ?? run.noteEntityId,
+          contextProjectId: project,
+        }) &&
+        saysLess(item.statement, withoutNameTokens(terms, promise.nameTokens), promise) &&
         mayBe(promise.row),
     )?.row
   if (!same) return item
@@ -177,8 +182,10 @@ function calledAsBefore(
 }
 
 /** "The contract" may be "the contract after the review", but "review the contract" and "the review" aren't. */
-const saysLess = (task: readonly string[], promise: readonly string[]) =>
-  areAboutSameThing(task, promise) && task.every(term => promise.includes(term))
+const saysLess = (statement: string, task: readonly string[], { row, terms }: OpenCommitment) =>
+  task.every(term => terms.includes(term)) &&
+  areAboutSameThing([statement, task], [row.statement, terms]) &&
+  thingIn(row.statement).every(term => task.includes(term) || !terms.includes(term))
 
 /** The shortest first, which says least besides. */
 const promisedInMeetings = (run: ApplyRun) =>
@@ -206,8 +213,11 @@ export function withdrawOlderCopies(
   const own = getNoteRow(db, noteId ?? '')
   const isAsked = ({ action, item }: ProposalChange) =>
     action === 'create_item' && item?.kind === 'commitment'
-  for (const { item, evidence } of changes.filter(isAsked)) {
+  const termsOf = (change: ProposalChange) => promiseTerms(change.item?.statement ?? '', [])
+  for (const asked of changes.filter(isAsked)) {
+    const { item, evidence } = asked
     const line = evidence[0]?.quote ?? ''
+    const terms = termsOf(asked)
     if (!own || !isTask(noteTasks, line)) continue
     editWaitingChanges(db, quotedId(line), change => {
       const [told] = change.evidence
@@ -215,7 +225,11 @@ export function withdrawOlderCopies(
       const isCopy =
         isAsked(change) &&
         told?.quote === line &&
+        change.item?.subjectId === item?.subjectId &&
         change.item?.counterpartyId === item?.counterpartyId &&
+        change.item?.contextProjectId === item?.contextProjectId &&
+        // below another heading it may be another one: "Book the hall" for the choir, and for the fair
+        deliveryScore(termsOf(change), terms) === 1 &&
         note?.id !== own.id &&
         note?.entity_id === own.entity_id &&
         note.project_id === own.project_id

@@ -49,16 +49,16 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
   }
 }
 
-/** The lines that two windows share are read twice, and worded differently each time. `people`: who is known by name. */
+/** The lines that two windows share are read twice, and worded differently each time. `known`: words of names. */
 export function withItemsOfWindow(
   earlier: ExtractedItem[],
   { items }: ExtractionReply,
-  people: readonly string[] = [],
+  known: ReadonlySet<string> = new Set(),
 ): ExtractedItem[] {
   const merged = [...earlier]
   const repeated = new Set<number>()
   for (const item of items) {
-    let at = merged.findIndex(known => isSameItem(known, item, people))
+    let at = merged.findIndex(each => isSameItem(each, item, known))
     if (at < 0) {
       const scores = earlier.map((known, i) => (repeated.has(i) ? 0 : likenessOnSameLine(known, item)))
       const best = Math.max(0, ...scores)
@@ -87,7 +87,7 @@ const promiseOf = ({ statement, object, due }: ExtractedItem) => ({
   dueDate: partialDay(due),
 })
 
-function isSameItem(a: ExtractedItem, b: ExtractedItem, people: readonly string[]): boolean {
+function isSameItem(a: ExtractedItem, b: ExtractedItem, known: ReadonlySet<string>): boolean {
   const value = a.object ?? a.statement
   return (
     a.predicate === b.predicate &&
@@ -95,7 +95,7 @@ function isSameItem(a: ExtractedItem, b: ExtractedItem, people: readonly string[
     normalizeQuoteText(value) === normalizeQuoteText(b.object ?? b.statement) &&
     (a.kind !== 'commitment' ||
       (mayBeSameName(a.counterparty, b.counterparty) && mayBeSamePromise(promiseOf(a), promiseOf(b)))) &&
-    isSameMatter(a, b, value, distinctValues([a.subject, a.project, b.project, ...people]))
+    isSameMatter(a, b, { value, names: distinctValues([a.subject, a.project, b.project]), known })
   )
 }
 
