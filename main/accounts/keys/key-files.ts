@@ -95,6 +95,11 @@ export class KeyFiles {
     return replaceJsonFile(this.#zeroAccess(userId), { mkFp }, PRIVATE)
   }
 
+  /** The key service has that key, because the user gave it back. */
+  forgetZeroAccessKey(userId: string): Promise<void> {
+    return rm(this.#zeroAccess(userId), { force: true })
+  }
+
   async #readMasterKey(userId: string): Promise<Uint8Array | null> {
     try {
       const content = await readFile(this.#masterKey(userId))

@@ -47,7 +47,10 @@ export async function optOut(keys: KeyState): Promise<KeyModeResult> {
   const { session } = keys
   if (!session?.masterKey) return { ok: false, error: 'locked' }
   const result = await runOptOut(keys, session, session.masterKey)
-  if (result.ok) changeMode(keys, session, 'standard')
+  if (result.ok) {
+    await keys.files.forgetZeroAccessKey(session.userId)
+    changeMode(keys, session, 'standard')
+  }
   keys.notifyStatus()
   return result
 }

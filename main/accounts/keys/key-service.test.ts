@@ -588,6 +588,22 @@ test('zero-access that was turned off on another computer locks nobody out here'
   expect(again.keys.getSharedKey()).toEqual(app.keys.getMasterKey())
 })
 
+test.each(['here', 'on another computer'])(
+  'zero-access that was turned off %s stays off when the keys are set up again',
+  async where => {
+    const { app } = await signUpE2ee()
+    await zeroAccessNoted(app)
+    const other = start()
+    await other.auth.signIn(ANN, 'first password')
+    await (where === 'here' ? app : other).keys.optOut()
+    accounts.database.exec('DELETE FROM user_keys')
+    const again = start(app.device)
+    await again.auth.setupMissingEncryptionKeys(ANN, 'first password')
+    expect([again.keys.status().mode, rowOf(ANN)?.mode]).toEqual(['standard', 'standard'])
+    expect(again.keys.getSharedKey()).toEqual(app.keys.getMasterKey())
+  },
+)
+
 test('after new keys were made elsewhere, the password opens them here, and then the web site may too', async () => {
   const { app } = await signUpE2ee()
   await zeroAccessNoted(app)

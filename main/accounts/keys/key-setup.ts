@@ -94,6 +94,7 @@ export async function setupMissingKeys(
       keys.emit({ metric: 'unlock_failed', reason: 'key_mismatch', source: 'escrow' })
       throw new KeyServiceError('key_mismatch', 'e2ee.accountKeyMismatch')
     }
+    await keys.files.forgetZeroAccessKey(userId)
     const mode = await createKeys(keys, session, kept.mk, 'standard')
     keys.emit({ metric: 'unlock_source', source: 'escrow', mode })
     return
