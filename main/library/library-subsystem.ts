@@ -50,6 +50,8 @@ export function createLibrarySubsystem(services: LibraryServices & { sendToMainW
   }
 }
 
+let nextPass: NodeJS.Timeout | undefined
+
 export async function recoverMeetings(
   recordings: RecordingService,
   sendToMainWindow: Push,
@@ -66,5 +68,7 @@ export async function recoverMeetings(
   const nextMs = Math.min(retryAfterMs * 2, RECOVER_AGAIN_MAX_MS)
   const again = () =>
     inBackground('recovery', 'next pass failed', () => recoverMeetings(recordings, sendToMainWindow, nextMs))
-  setTimeout(again, retryAfterMs).unref()
+  // every closed window starts a pass, but one at a time is enough to go on
+  clearTimeout(nextPass)
+  nextPass = setTimeout(again, retryAfterMs).unref()
 }

@@ -342,7 +342,9 @@ function isOwnedBy({ owner }: MeetingMetadata, { user_id, email }: MeetingOwner)
 
 /** Rows are shared by everybody who asks for the list. Earlier versions listed whatever a copied folder said. */
 function frozen(entries: Entries): Entries {
-  return entries.filter(({ id }) => isValidMeetingId(id)).map(row => Object.freeze(readable(row)))
+  const sound = entries.filter(({ id }) => isValidMeetingId(id))
+  // freezing thousands of copies takes longer than everything else about a change
+  return sound.map(row => (Object.isFrozen(row) ? row : Object.freeze(readable(row))))
 }
 
 /** Changes whenever the file does, whoever writes it. */
