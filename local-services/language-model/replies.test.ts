@@ -237,6 +237,7 @@ test.each([
   'Maya Torres is acting CFO at Fernhill.',
   'Maya Torres is marketing lead at Fernhill.',
   'Maya Torres is on the design team at Fernhill.',
+  'Maya Torres is leading the design team at Fernhill.',
   'Maya Torres is head of customer at Fernhill.',
 ])('the contacts learn where somebody works from "%s"', user =>
   expect(reply({ system: 'You are Tavrine Home', user })).toContain(
@@ -265,6 +266,7 @@ test.each([
   'Rosa is stuck at Heathrow.',
   'Rosa is giving a talk at Norvale.',
   'Rosa is waiting for Ben at Norvale.',
+  'Rosa is meeting clients at Norvale.',
   'Rosa is the former CEO of Norvale.',
   'Rosa is a good customer at Norvale.',
   '田中さんはパンフレットの担当です',

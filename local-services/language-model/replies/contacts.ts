@@ -8,12 +8,13 @@ const NAME = String.raw`\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*){0,2}`
 const TAG = String.raw`, (?:(?:or )?(?:is|was|are|do|does|did)(?:n['’]t)? (?:he|she|they|it|that)(?: \w+)?|right|correct|yes|no)`
 /** Where somebody is or what they do just now, but not "marketing lead" or "on the design team". */
 const JUST_NOW = [
-  String.raw`(?:at|on|in (?:an?|the|hospital))\b(?!.* (?:team|department) at )`,
-  String.raw`(?:away|stuck|out|off|here|there|sick|ill|busy|having|giving|doing)\b`,
-  String.raw`(?:back|home|late|[a-z]+ing) (?:at|on|in|from|for|with|an?|the|his|her|their|late|out|today)\b`,
+  String.raw`(?:at|on|in (?:an?|the|hospital|meetings))\b(?!.* (?:team|department|board|staff|role) at )`,
+  String.raw`(?:away|stuck|delayed|out|off|here|there|sick|ill|busy|having|giving|doing)\b`,
+  String.raw`(?:meeting|visiting|seeing) (?:\p{Lu}\p{Ll}+|friends|clients|customers)\b`,
+  String.raw`(?:back|home|late|(?!(?:leading|heading|managing|running) the )[a-z]+ing) (?:at|on|in|from|for|with|an?|the|his|her|their|late|out|today)\b`,
 ].join('|')
 const EMPLOYMENT = new RegExp(
-  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer |(?:(?:now|still|just|currently) )?(?:${JUST_NOW}))(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?<preposition>at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
+  String.raw`^(?!.*${TAG}[.!]?$)(?<name>${NAME}) (?:(?:is (?!not |no longer |(?:(?:now|still|just|currently|already|also) )?(?:${JUST_NOW}))(?:now )?|runs (?!every |[^,]* of ))(?:the |an? )?(?<role>[\p{L} ]{2,40}?) (?<preposition>at|of)|works (?:at|for)) (?<org>${NAME})(?:, [^?]+)?[.!]?$`,
   'u',
 )
 

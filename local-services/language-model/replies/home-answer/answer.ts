@@ -32,7 +32,7 @@ export const homeAnswer: ReplyForm = {
     // nobody said what the user still has "on the hook", so the question only describes tasks
     const isForTasks = found.length === 0 && question.mayBeForTasks
     const fits = isForTasks ? fitting(readQuestion(user, prompt, true), prompt) : found
-    const known = recorded(question, prompt)
+    const known = recorded(question, prompt, fits)
     const lines = known ?? fits.map(each => lineOf(each, prompt.today))
     if (
       !known &&
@@ -60,12 +60,20 @@ export const homeAnswer: ReplyForm = {
 }
 
 /** What no meeting has to tell: who the user is, when they last met somebody, and what the contacts' cards hold. */
-function recorded({ text, matter, asksLastTime, asksAboutUser }: Question, prompt: Prompt) {
-  const { named, profile } = prompt
+function recorded(question: Question, prompt: Prompt, fits: Statement[]) {
+  const { text, matter, names, asksLastTime, asksAboutUser } = question
+  const { named, profile, today } = prompt
   const met = asksLastTime && matter.length === 0 ? named.filter(({ lastMet }) => lastMet) : []
   if (met.length > 0) return met.map(({ names, lastMet }) => `- ${names[0]}: ${lastMet}`)
   const details = asksAboutUser ? profile : detailsAskedFor(text, prompt)
-  return asksAboutUser || details.length > 0 ? details.map(line => `- ${line}`) : null
+  if (!asksAboutUser && details.length === 0) return null
+  // "My new phone number is …" may be newer than the card
+  const isNews = ({ speaker, text }: Statement) =>
+    /\b(?:my|our)\b/i.test(text) &&
+    names.some(name => wordsIn(speaker).includes(name)) &&
+    matter.some(word => wordsIn(text).includes(word))
+  const news = asksAboutUser ? [] : fits.filter(isNews)
+  return [...details.map(line => `- ${line}`), ...news.map(each => lineOf(each, today))]
 }
 
 /** `isPart`: other parts of the meetings may tell more. */

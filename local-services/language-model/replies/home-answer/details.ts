@@ -5,7 +5,7 @@ import type { Card, Prompt } from './prompt.ts'
 // X is whoever is asked about
 const JOB =
   /\b(?:(?:where|who|company) does X work(?: for| at)?|what does X do|what(?:['’]s| is)? X's (?:job|job title|role|company|employer))(?: now)?\W*$/i
-const DETAIL = /\b(?:what|when|who|where)(?:['’]s| is| are)? X's (.+?)\W*$/i
+const DETAIL = /(?:^|\b(?:what|when|who|have|know|need|me)(?:['’]?s| is| are)? )X's (.+?)(?: is)?\W*$/i
 
 /** "Ben Ito: phone: 0123", of everybody who may be meant. */
 export function detailsAskedFor(question: string, { cards, user }: Prompt): string[] {
@@ -23,7 +23,7 @@ export function detailsAskedFor(question: string, { cards, user }: Prompt): stri
 /** "What's X's phone number?", also of "whats bens phone number". */
 function withoutName(text: string, { names }: Card): string {
   const called = names.flatMap(name => [name, ...name.split(' ')]).map(escapeRegExp)
-  const name = new RegExp(`(?<= )(?:${called.join('|')})(['’]s?|s)?(?= )`, 'i')
+  const name = new RegExp(`(?<=^| )(?:${called.join('|')})(['’]s?|s)?(?= )`, 'i')
   return text.replace(name, (_, isOwner) => (isOwner ? "X's" : 'X'))
 }
 
@@ -31,4 +31,5 @@ const plainKey = (key: string) =>
   key
     .toLowerCase()
     .replace('e-mail', 'email')
+    .replace(/^number$/, 'phone')
     .replace(/(?<=phone|mobile|email) (?:number|address)$/, '')
