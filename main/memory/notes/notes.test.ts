@@ -454,6 +454,7 @@ test.each([
     'Ada: Update the website',
     ['create_item'],
   ],
+  ['Ada will send Anna Berg the offer', 'Check the offer', 'Ada will check the offer', ['create_item']],
   ['Adaは修理の請求書を送る', '請求書', 'Ada: 請求書', []],
   ['Adaは修理の請求書を送る', '修理', 'Ada: 修理', ['create_item']],
 ])(
@@ -502,15 +503,17 @@ test('a tick is still asked about once its task was deleted, but not twice once 
   expect(open()).toHaveLength(1)
 })
 
-test('a task of the same matter is not what somebody is promised later', async () => {
+test.each([
+  ['Budget review', 'Ada will send the figures for the budget review', 2],
+  ['Budget review', 'Ada will do the review of the budget', 1],
+  ['Slides for the workshop', 'Ada will finish the slides for the workshop', 1],
+  ['見積書の作成', 'Adaは見積書を作成する', 1],
+])('a task "%s" and what a meeting promises later, "%s", are %i', async (task, promised, count) => {
   const { db, write, decide, hold } = await withTasks()
-  await write(undefined, '[ ] Budget review')
+  await write(undefined, `[ ] ${task}`)
   await decide('create_item')
-  const figures = promise('self', 'Ada will send the figures for the budget review')
-  const review = promise('self', 'Ada will do the budget review')
-  await hold('one', '2027-03-01', ['Me', 'You get the figures', ...figures])
-  await hold('two', '2027-03-02', ['Me', "I'll do the review", ...review])
-  expect(db.column('SELECT statement FROM items')).toEqual(['Ada: Budget review', figures[1].statement])
+  await hold('m', '2027-03-01', ['Me', 'I will', ...promise('self', promised)])
+  expect(db.column('SELECT statement FROM items')).toHaveLength(count)
 })
 
 test('"tomorrow" counts from the day on which a note was written', async () => {

@@ -63,7 +63,8 @@ export const thingIn = (statement: string): string[] =>
   promiseTerms(
     statement
       .split(/ (?:for|of|from|on|about|after|before|at|in|with) /)[0]!
-      .split('の')
+      .replace(JA_STOP_WORDS, '')
+      .split(/の(?=.*[\p{Script=Han}\p{Script=Katakana}])/u)
       .at(-1)!,
     [],
   )

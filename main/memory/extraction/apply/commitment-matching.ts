@@ -100,6 +100,7 @@ export function matchOpenCommitment(
       mode === 'commitment' &&
       !row.source_meeting_id &&
       !row.counterparty_id &&
+      score < 1 &&
       !areAboutSameThing([mention.text, own], [row.statement, terms])
     const isAlike = score >= SAME_PROMISE && sharesStrongTerm(own, terms) && !isOther
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue

@@ -181,8 +181,12 @@ function calledAsBefore(
   return { ...item, statement: same.statement, object: same.object_text, predicate: same.predicate }
 }
 
+/** Steps on the way, which have the words of what is promised: "check the offer" isn't sending it. */
+const ONLY_CHECKS = /\b(?:check|confirm|chas|remind|follow)|(?:確認|変更|催促)(?:を?する|します)?$/i
+
 /** "The contract" may be "the contract after the review", but "review the contract" and "the review" aren't. */
 const saysLess = (statement: string, task: readonly string[], { row, terms }: OpenCommitment) =>
+  ONLY_CHECKS.test(statement) === ONLY_CHECKS.test(row.statement) &&
   task.every(term => terms.includes(term)) &&
   areAboutSameThing([statement, task], [row.statement, terms]) &&
   thingIn(row.statement).every(term => task.includes(term) || !terms.includes(term))
