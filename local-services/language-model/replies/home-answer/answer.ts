@@ -67,11 +67,11 @@ function recorded(question: Question, prompt: Prompt, fits: Statement[]) {
   if (met.length > 0) return met.map(({ names, lastMet }) => `- ${names[0]}: ${lastMet}`)
   const details = asksAboutUser ? profile : detailsAskedFor(text, prompt)
   if (!asksAboutUser && details.length === 0) return null
-  // "My new phone number is …" may be newer than the card
+  // "My phone number is …" or "Ben works for Norvale now" may be newer than the card
   const isNews = ({ speaker, text }: Statement) =>
-    /\b(?:my|our)\b/i.test(text) &&
-    names.some(name => wordsIn(speaker).includes(name)) &&
-    matter.some(word => wordsIn(text).includes(word))
+    /\b(?:my|our|new|now)\b/i.test(text) &&
+    names.some(name => wordsIn(`${speaker} ${text}`).includes(name)) &&
+    (matter.length > 0 ? matter : ['work']).some(word => wordsIn(text).includes(word))
   const news = asksAboutUser ? [] : fits.filter(isNews)
   return [...details.map(line => `- ${line}`), ...news.map(each => lineOf(each, today))]
 }
