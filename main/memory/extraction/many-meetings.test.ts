@@ -252,6 +252,7 @@ test.each([
   ['decision', 'approved', 'The logo is approved', 'The print run is approved', 2],
   ['decision', 'approved', 'Anna Berg approved the logo', 'Anna Berg has approved the print run', 2],
   ['preference', 'by email', 'Ada prefers invoices by email', 'Ada prefers urgent matters by email', 2],
+  ['decision', 'Approved', 'Logo approved', 'Print run approved', 2],
   ['decision', '承認', 'ロゴが承認された', '印刷部数が承認された', 2],
   ['decision', 'approved', 'The logo is approved', 'Anna Berg approved the new logo', 1],
   ['decision', 'English', 'The website will be in English', 'The contract will be in English', 2],

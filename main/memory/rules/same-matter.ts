@@ -23,7 +23,8 @@ export function isSameMatter(
   if (!isCompared(a) || !isCompared(b) || namesThing(value)) return true
   // "We move to Odoo" and "Odoo is the new system", but not "The website" and "The contract will be in English"
   const namesOther = ({ statement }: Told) => /^(?:The|Our) (?!team|company)/.test(statement)
-  if (/^\p{Lu}/u.test(value) && ![a, b].every(namesOther)) return true
+  const isName = /^\p{Lu}/u.test(value) && [a, b].some(({ statement }) => statement.indexOf(value) > 0)
+  if (isName && ![a, b].every(namesOther)) return true
   const termsOf = ({ statement }: Told) =>
     withoutNameTokens(promiseTerms(statement, [...names, value, USUAL_WORDS]), known)
   const [first, second] = [termsOf(a), termsOf(b)]

@@ -181,7 +181,7 @@ function calledAsBefore(
   return { ...item, statement: same.statement, object: same.object_text, predicate: same.predicate }
 }
 
-/** Steps on the way, which have the words of what is promised: "check the offer" isn't sending it. */
+/** These words don't count as terms, but "check the offer" isn't what keeps the promise to send it. */
 const ONLY_CHECKS = /\b(?:check|confirm|chas|remind|follow)|(?:確認|変更|催促)(?:を?する|します)?$/i
 
 /** "The contract" may be "the contract after the review", but "review the contract" and "the review" aren't. */
