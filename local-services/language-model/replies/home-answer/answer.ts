@@ -32,7 +32,7 @@ export const homeAnswer: ReplyForm = {
     // nobody said what the user still has "on the hook", so the question only describes tasks
     const isForTasks = found.length === 0 && question.mayBeForTasks
     const fits = isForTasks ? fitting(readQuestion(user, prompt, true), prompt) : found
-    const known = recorded(question, prompt, fits)
+    const known = recorded(question, prompt)
     const lines = known ?? fits.map(each => lineOf(each, prompt.today))
     if (
       !known &&
@@ -60,20 +60,12 @@ export const homeAnswer: ReplyForm = {
 }
 
 /** What no meeting has to tell: who the user is, when they last met somebody, and what the contacts' cards hold. */
-function recorded(question: Question, prompt: Prompt, fits: Statement[]) {
-  const { text, matter, names, asksLastTime, asksAboutUser } = question
-  const { named, profile, today } = prompt
+function recorded({ text, matter, asksLastTime, asksAboutUser }: Question, prompt: Prompt) {
+  const { named, profile } = prompt
   const met = asksLastTime && matter.length === 0 ? named.filter(({ lastMet }) => lastMet) : []
   if (met.length > 0) return met.map(({ names, lastMet }) => `- ${names[0]}: ${lastMet}`)
   const details = asksAboutUser ? profile : detailsAskedFor(text, prompt)
-  if (!asksAboutUser && details.length === 0) return null
-  // "My phone number is …" or "Ben works for Norvale now" may be newer than the card
-  const isNews = ({ speaker, text }: Statement) =>
-    /\b(?:my|our|new|now)\b/i.test(text) &&
-    names.some(name => wordsIn(`${speaker} ${text}`).includes(name)) &&
-    (matter.length > 0 ? matter : ['work']).some(word => wordsIn(text).includes(word))
-  const news = asksAboutUser ? [] : fits.filter(isNews)
-  return [...details.map(line => `- ${line}`), ...news.map(each => lineOf(each, today))]
+  return asksAboutUser || details.length > 0 ? details.map(line => `- ${line}`) : null
 }
 
 /** `isPart`: other parts of the meetings may tell more. */

@@ -8,15 +8,13 @@ const JOB =
 const DETAIL = /(?:^|\b(?:what|when|who|have|know|need|me)(?:['’]?s| is| are)? )X's (.+?)(?: is)?\W*$/i
 
 /** "Ben Ito: phone: 0123", of everybody who may be meant. */
-export function detailsAskedFor(question: string, { cards, user }: Prompt): string[] {
-  const text = question.replace(/\bmy\b/i, "the user's")
+export function detailsAskedFor(question: string, { cards }: Prompt): string[] {
   return cards.flatMap(card => {
-    const asked = withoutName(text, card)
+    const asked = withoutName(question, card)
     const wanted = plainKey(DETAIL.exec(asked)?.[1] ?? '')
     const isWanted = ([key]: string[]) => wanted && ` ${plainKey(key!)}`.endsWith(` ${wanted}`)
     const told = JOB.test(asked) ? [card.job] : card.details.filter(isWanted).map(each => each.join(': '))
-    const name = card.names[0]!.replace(/^the user$/, user)
-    return told.filter(Boolean).map(detail => `${name}: ${detail}`)
+    return told.filter(Boolean).map(detail => `${card.names[0]}: ${detail}`)
   })
 }
 
@@ -31,5 +29,4 @@ const plainKey = (key: string) =>
   key
     .toLowerCase()
     .replace('e-mail', 'email')
-    .replace(/^number$/, 'phone')
     .replace(/(?<=phone|mobile|email) (?:number|address)$/, '')

@@ -173,19 +173,11 @@ test.each([
   ['Which tent did Ben recommend?', '- Ben Ito: "The tent for the fair costs 900 euros." [S1]'],
   ["What's David's tent?", '- David Okoye: "The harbour wants a tent for its own market." [S2]'],
   ['whats ninas phone number', '- Nina Falk: Mobile phone: 0123'],
-  ["Nina's number?", '- Nina Falk: Mobile phone: 0123'],
+  ["Nina's phone number?", '- Nina Falk: Mobile phone: 0123'],
   ["what is nina's job", '- Nina Falk: Norvale'],
-  ["What's my phone number?", '- Ada: phone: 0456'],
 ])('"%s" is answered from a card only if it asks for what stands there: %s', (user, answer) => {
-  const others = '- Nina Falk: Mobile phone: 0123; org: Norvale\n- the user: phone: 0456'
+  const others = '- Nina Falk: Mobile phone: 0123; org: Norvale'
   const system = promptFor(user).replace('=== MEMORY', `=== OTHER CONTACTS ===\n${others}\n=== MEMORY`)
-  expect(homeAnswer.reply({ stream: true, system, user })).toBe(answer)
-})
-
-test('what somebody said of their own detail stands beside that of the card', () => {
-  const user = "What is Ben's tent?"
-  const system = promptFor(user).replace("I'll call the printer.", 'My new tent is blue.')
-  const answer = '- Ben Ito: tent: a red one\n- Ben Ito: "My new tent is blue." [S1]'
   expect(homeAnswer.reply({ stream: true, system, user })).toBe(answer)
 })
 
