@@ -256,6 +256,7 @@ test.each([
   ['decision', '承認', 'ロゴが承認された', '印刷部数が承認された', 2],
   ['decision', 'approved', 'The logo is approved', 'Anna Berg approved the new logo', 1],
   ['decision', 'English', 'The website will be in English', 'The contract will be in English', 2],
+  ['decision', 'Friday', 'Deliveries come on Friday', 'Invoices go out on Friday', 2],
   ['decision', 'Odoo', 'We will move to Odoo', 'Odoo is the new system', 1],
   ['preference', 'email', 'Ada prefers email', 'Ada wants to be contacted by email', 1],
   ['decision', 'move to Oslo', 'The office will move to Oslo', 'Decided for the rent: move to Oslo', 1],

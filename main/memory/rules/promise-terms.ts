@@ -69,6 +69,15 @@ export const thingIn = (statement: string): string[] =>
     [],
   )
 
+/** Whether a task is to do something else with the thing, which terms don't tell: "check the offer" doesn't send it. */
+export function hasOtherVerb(task: string, promise: string): boolean {
+  const [first = ''] = tokenize(task)
+  const isOther = PROMISE_STOP_WORDS.has(first) && !tokenize(promise).some(word => word.startsWith(first))
+  // 送付 is 送る, too
+  const verbs = [...(task.match(JA_STOP_WORDS) ?? []), ...(task.match(/送/) ?? [])]
+  return isOther || verbs.some(verb => !promise.includes(verb[0]!))
+}
+
 /** A promise with its terms. */
 type Told = readonly [statement: string, terms: readonly string[]]
 

@@ -21,10 +21,12 @@ export function isSameMatter(
   { value, names, known }: { value: string; names: readonly string[]; known: ReadonlySet<string> },
 ): boolean {
   if (!isCompared(a) || !isCompared(b) || namesThing(value)) return true
-  // "We move to Odoo" and "Odoo is the new system", but not "The website" and "The contract will be in English"
-  const namesOther = ({ statement }: Told) => /^(?:The|Our) (?!team|company)/.test(statement)
-  const isName = /^\p{Lu}/u.test(value) && [a, b].some(({ statement }) => statement.indexOf(value) > 0)
-  if (isName && ![a, b].every(namesOther)) return true
+  // "We move to Odoo" and "Odoo is the new system", but not what is "in English" or "on Friday"
+  const isThing = ({ statement }: Told) => {
+    const [before, after] = statement.split(value)
+    return !!before && after !== undefined && !/ (?:in|on) $/.test(before) && !after.startsWith('で')
+  }
+  if (/^\p{Lu}/u.test(value) && [a, b].some(isThing)) return true
   const termsOf = ({ statement }: Told) =>
     withoutNameTokens(promiseTerms(statement, [...names, value, USUAL_WORDS]), known)
   const [first, second] = [termsOf(a), termsOf(b)]

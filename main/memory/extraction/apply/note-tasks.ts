@@ -12,6 +12,7 @@ import { isForSomebodyElse, type OpenCommitment, promisedBy, textOf } from '../.
 import {
   areAboutSameThing,
   deliveryScore,
+  hasOtherVerb,
   nameTokenSet,
   promiseTerms,
   stemOf,
@@ -174,6 +175,7 @@ function calledAsBefore(
           contextProjectId: project,
         }) &&
         saysLess(item.statement, withoutNameTokens(terms, promise.nameTokens), promise) &&
+        !hasOtherVerb(line, promise.row.statement) &&
         mayBe(promise.row),
     )?.row
   if (!same) return item
@@ -181,12 +183,8 @@ function calledAsBefore(
   return { ...item, statement: same.statement, object: same.object_text, predicate: same.predicate }
 }
 
-/** These words don't count as terms, but "check the offer" isn't what keeps the promise to send it. */
-const ONLY_CHECKS = /\b(?:check|confirm|chas|remind|follow)|(?:確認|変更|催促)(?:を?する|します)?$/i
-
 /** "The contract" may be "the contract after the review", but "review the contract" and "the review" aren't. */
 const saysLess = (statement: string, task: readonly string[], { row, terms }: OpenCommitment) =>
-  ONLY_CHECKS.test(statement) === ONLY_CHECKS.test(row.statement) &&
   task.every(term => terms.includes(term)) &&
   areAboutSameThing([statement, task], [row.statement, terms]) &&
   thingIn(row.statement).every(term => task.includes(term) || !terms.includes(term))

@@ -198,11 +198,7 @@ function isSaidAgain(
 ): boolean {
   if (row.id === known?.id || isSingleValuedPredicate(row.predicate)) return true
   // an older meeting that is read again tells of the time before
-  const hasReturned =
-    row.status === 'superseded' &&
-    known &&
-    row.observed_at < known.observed_at &&
-    known.observed_at < run.observedAt
+  const hasReturned = row.status === 'superseded' && known && known.observed_at < run.observedAt
   return !hasReturned && isSameMatterAs(run, row, proposed)
 }
 
