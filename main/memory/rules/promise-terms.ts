@@ -69,13 +69,22 @@ export const thingIn = (statement: string): string[] =>
     [],
   )
 
-/** Whether a task is to do something else with the thing, which terms don't tell: "check the offer" doesn't send it. */
+/** These don't count as terms, but tell what is to be done; "from", who does it. */
+const VERB =
+  /^(check|confirm|follow|remind|chase|ask|tell|mention|raise|agree|send|share|give|get|bring|take|put|set|make|prepare|provide|deliver|receive|from)s?$/
+/** 払う and 受け取る have a single character, which is no term either. */
+const JA_VERB = /送|(?<!\p{Script=Han})\p{Script=Han}(?=\p{Script=Hiragana})|(?<=を)もら/gu
+
+/** 送付 is 送る, too. */
+const verbsIn = (text: string) => [
+  ...tokenize(text).flatMap(word => VERB.exec(word)?.[1] ?? []),
+  ...[JA_STOP_WORDS, JA_VERB].flatMap(verbs => text.match(verbs) ?? []).map(verb => verb[0]!),
+]
+
+/** Whether a task does something else with the thing: "check the offer" doesn't send it. */
 export function hasOtherVerb(task: string, promise: string): boolean {
-  const [first = ''] = tokenize(task)
-  const isOther = PROMISE_STOP_WORDS.has(first) && !tokenize(promise).some(word => word.startsWith(first))
-  // 送付 is 送る, too
-  const verbs = [...(task.match(JA_STOP_WORDS) ?? []), ...(task.match(/送/) ?? [])]
-  return isOther || verbs.some(verb => !promise.includes(verb[0]!))
+  const promised = verbsIn(promise)
+  return verbsIn(task).some(verb => !promised.includes(verb))
 }
 
 /** A promise with its terms. */

@@ -175,7 +175,7 @@ function calledAsBefore(
           contextProjectId: project,
         }) &&
         saysLess(item.statement, withoutNameTokens(terms, promise.nameTokens), promise) &&
-        !hasOtherVerb(line, promise.row.statement) &&
+        !hasOtherVerb(`${line} ${item.statement}`, promise.row.statement) &&
         mayBe(promise.row),
     )?.row
   if (!same) return item
