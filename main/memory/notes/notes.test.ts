@@ -458,6 +458,8 @@ test.each([
   ['Adaは修理の請求書を送る', '請求書', 'Ada: 請求書', []],
   ['Adaは修理の請求書を送る', '修理', 'Ada: 修理', ['create_item']],
   ['Ada will send Anna Berg the offer', 'Offer', 'Ada checks the offer', ['create_item']],
+  ['Ada will send the signed lease', 'Sign the lease', 'Ada will sign the lease', ['create_item']],
+  ['Ada books the hotel in Oslo', 'Book the hotel', 'Ada will book the hotel', []],
   ['Adaは契約書を確認する', '契約書を返す', 'Adaは契約書を返す', ['create_item']],
   ['Adaは契約書を確認する', '契約書を送る', 'Adaは契約書を送る', ['create_item']],
   ['Adaは歓迎会の準備をする', '歓迎会の連絡', 'Adaは歓迎会の連絡をする', ['create_item']],

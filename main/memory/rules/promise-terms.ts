@@ -73,18 +73,24 @@ export const thingIn = (statement: string): string[] =>
 const VERB =
   /^(check|confirm|follow|remind|chase|ask|tell|mention|raise|agree|send|share|give|get|bring|take|put|set|make|prepare|provide|deliver|receive|from)s?$/
 /** 払う and 受け取る have a single character, which is no term either. */
-const JA_VERB = /送|(?<!\p{Script=Han})\p{Script=Han}(?=\p{Script=Hiragana})|(?<=を)もら/gu
+const JA_VERB =
+  /送|(?<!\p{Script=Han})\p{Script=Han}(?=\p{Script=Hiragana})|\p{Script=Han}{2}(?=する|し)|(?<=[をて])もら/gu
 
 /** 送付 is 送る, too. */
 const verbsIn = (text: string) => [
   ...tokenize(text).flatMap(word => VERB.exec(word)?.[1] ?? []),
+  // "sign the contract" isn't "send the signed contract"
+  ...(/ will (\w+)/.exec(text)?.slice(1) ?? []),
   ...[JA_STOP_WORDS, JA_VERB].flatMap(verbs => text.match(verbs) ?? []).map(verb => verb[0]!),
 ]
 
-/** Whether a task does something else with the thing: "check the offer" doesn't send it. */
+/** Whether a task does something else with the thing, or only a part: "check the offer" doesn't send it. */
 export function hasOtherVerb(task: string, promise: string): boolean {
-  const promised = verbsIn(promise)
-  return verbsIn(task).some(verb => !promised.includes(verb))
+  const [done, promised] = [verbsIn(task), verbsIn(promise)]
+  const isPart = done.length > 0 && promised.some(verb => /^(?!from)[a-z]/.test(verb) && !done.includes(verb))
+  // "will book" or "books"
+  const words = tokenize(promise)
+  return isPart || done.some(verb => !promised.includes(verb) && !words.includes(`${verb}s`))
 }
 
 /** A promise with its terms. */
