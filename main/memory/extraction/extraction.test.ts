@@ -809,7 +809,7 @@ test.each([
 ])('what is called "the offer" for %s and for %s is as many promises: %i', async (first, second, count) => {
   const wordings = [
     ['Ada sends the offer', 'Ada sends the offer'],
-    ['Ada writes down what a new roof costs', 'Ada hands over the kitchen prices'],
+    ['Ada sends what a new roof costs', 'Ada hands over the kitchen prices'],
   ]
   for (const [one = '', two = ''] of wordings) {
     const { ctx, db, hold } = await scripted()
@@ -822,6 +822,52 @@ test.each([
     await hold('two', 2, ['Me', 'You get it', ...offer(two, second)], ['Speaker 2', 'Thanks'])
     expect(db.column(`SELECT statement FROM items WHERE kind = 'commitment'`)).toHaveLength(count)
   }
+})
+
+test.each([
+  ['Ada will check the offer', 'Ada will send the offer', 2],
+  ['Ada reads the contract', 'Ada will sign the contract', 2],
+  ['Ada wird das Angebot prüfen', 'Ada schickt das Angebot', 2],
+  ['Adaは見積書を確認する', 'Adaは見積書を送付する', 2],
+  ['Ada will translate the draft', 'Ada will sign the draft', 2],
+  ['Ada will send the offer', 'Ada shares the offer for the roof', 1],
+  ['Ada will prepare the slides for the workshop', 'Slides for the workshop', 1],
+  ['Ada wird den Saal buchen', 'Ada bucht den Saal', 1],
+])('"%s", and then "%s", are as many promises: %i', async (first, second, count) => {
+  const said = (statement: string) =>
+    promise('self', statement, { object: 'the thing', counterparty: 'Tom Okafor' })
+  const later = await scripted()
+  await later.hold('one', 1, ['Me', 'I will see to it', ...said(first)])
+  await later.hold('two', 4, ['Me', 'You can count on it', ...said(second)])
+  const together = await scripted()
+  await together.hold('one', 1, ['Me', 'This', ...said(first)], ['Me', 'And that', ...said(second)])
+  const reviewed = await scripted()
+  reviewed.ctx.settings = { ...reviewed.ctx.settings, autoApplyLowRisk: false }
+  await reviewed.hold('one', 1, ['Me', 'I will see to it', ...said(first)])
+  await reviewed.hold('two', 4, ['Me', 'You can count on it', ...said(second)])
+  while (reviewed.pending().length > 0) await reviewed.decide('create_item')
+  for (const { db } of [later, together, reviewed])
+    expect(db.column(`SELECT statement FROM items WHERE kind = 'commitment'`)).toHaveLength(count)
+})
+
+test('a promise that is moved is listed once more with another verb, but what is promised beside it is new', async () => {
+  const { db, hold, replies, saveMeeting, runJobs } = await scripted()
+  await hold('one', 1, ['Me', 'You get the report', ...promise('self', 'Ada sends the report')])
+  const line = 'You get the report on Friday, and I will call the lab about it'
+  const evidence = [{ u: 1, quote: line }]
+  const due = '2026-03-06'
+  const items = [
+    { ...promise('self', 'Ada will finish the report')[1], due, evidence },
+    { ...promise('self', 'Ada will call the lab about the report')[1], due, evidence },
+  ]
+  const reminder = { commitment: 'C1', owner: 'self', statement: 'Ada sends the report', due, evidence }
+  replies.set('two', JSON.stringify({ items, reminders: [reminder] }))
+  saveMeeting({ id: 'two', date: '2026-03-04T10:00:00.000Z', lines: [['Me', line]] })
+  await runJobs()
+  expect(db.column(`SELECT statement || ' ' || due_date FROM items ORDER BY rid`)).toEqual([
+    `Ada sends the report ${due}`,
+    `Ada will call the lab about the report ${due}`,
+  ])
 })
 
 test('a promise to one of two people gets the day that is told later, and is the one that was kept', async () => {

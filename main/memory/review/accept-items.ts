@@ -24,7 +24,7 @@ import { getNoteRow } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
-import { isForSomebodyElse, textOf } from '../rules/commitment-terms.ts'
+import { isForSomebodyElse, isOtherStep, textOf } from '../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { promiseTerms } from '../rules/promise-terms.ts'
 import { isSameMatterAs } from '../rules/same-matter.ts'
@@ -338,7 +338,9 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const tasks = note ? parseTaskLines(note.markdown ?? note.text) : []
   const isOther = (row: ItemRow) =>
     item.kind === 'commitment'
-      ? isForSomebodyElse(row, item) || hasOtherTask(db, row, evidence, tasks)
+      ? isForSomebodyElse(row, item) ||
+        hasOtherTask(db, row, evidence, tasks) ||
+        isOtherStep({ ...decided, selfName: null }, row, item)
       : !isSameMatterAs(decided, row, item)
   const standing = standingItems(db, dedupeKey, supersedes).filter(
     row => !(told?.noteId && isTicked(db, row)) && !isOther(row),

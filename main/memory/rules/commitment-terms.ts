@@ -4,7 +4,7 @@ import { distinctValues } from '../../../common/values.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { mayBeName } from './plausible-names.ts'
-import { nameTokenSet, promiseTerms } from './promise-terms.ts'
+import { isOtherDeed, nameTokenSet, promiseTerms, withoutNameTokens } from './promise-terms.ts'
 import { type Promised, wordingOf } from './same-promise.ts'
 
 /** Whose names don't count as words of a promise. */
@@ -45,6 +45,15 @@ export const isForSomebodyElse = (
   row: ItemRow,
   { counterpartyId, contextProjectId }: Pick<ProposedItem, 'counterpartyId' | 'contextProjectId'>,
 ) => differ(row.counterparty_id, counterpartyId) || differ(row.context_project_id, contextProjectId)
+
+/** "Check the offer" is another promise than "send the offer", though both are filed as "offer". */
+export function isOtherStep(known: Names, row: ItemRow, item: ProposedItem): boolean {
+  const { terms, nameTokens } = withTerms(known, row)
+  const told = promiseTerms(wordingOf(item.statement, item.objectText), [
+    known.names.name(item.counterpartyId),
+  ])
+  return isOtherDeed([item.statement, withoutNameTokens(told, nameTokens)], [row.statement, terms])
+}
 
 export function withTerms({ names, selfName }: Names, row: ItemRow): OpenCommitment {
   const ids = [row.owner_id, row.counterparty_id, row.subject_id, row.context_project_id]

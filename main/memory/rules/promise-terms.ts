@@ -1,6 +1,7 @@
 import { JAPANESE } from '../../../common/scripts.ts'
 import { tokenize, tokenOverlap } from '../../../common/search/tokenize.ts'
 import { wordSet } from './phrase-list.ts'
+import { LITTLE_WORDS } from './word-lists.ts'
 
 const PROMISE_STOP_WORDS = wordSet(`
   the a an and or of for to by on in at with from about into this that these those it its his her their our my
@@ -93,8 +94,50 @@ export function hasOtherVerb(task: string, promise: string): boolean {
   return isPart || done.some(verb => !promised.includes(verb) && !words.includes(`${verb}s`))
 }
 
+/** Verbs that often stand for one another. "The draft" and "das Schreiben" are none. */
+const DEEDS = [
+  [
+    'send|share|give|hand|bring|return|deliver|forward|submit|e?mail',
+    '(?:ver|zu|zurück|mit|weiter)?(?:schick|send|geb|gib|bring|teil|leit)',
+    '送|渡|共有|提出|配布',
+  ],
+  [
+    'make|prepare|write|draft|create|finish',
+    '(?:vor|auf)?(?:bereit|schreib|mach|erstell)',
+    '作|準備|用意|書[くき]|仕上',
+  ],
+  ['check|review|read|proofread|confirm', '(?:über|durch)?(?:prüf|les|lies)', '確認|読|見直'],
+].map(([english, german, japanese]) => {
+  const latin = `(?<!(?:\\b(?:the|an?|his|her|their)|['’]s) .*)(?i:${english})(?:e?s)?|(?:${german})e?[nt]`
+  return new RegExp(`(?<!\\p{L})(?:${latin})(?!\\p{L})|${japanese}`, 'gu')
+})
+
+/** Japanese ends with the verb. */
+const deedIn = (statement: string) =>
+  DEEDS.flatMap((verbs, deed) => [...statement.matchAll(verbs)].map(({ index }) => ({ deed, index })))
+    .sort((a, b) => a.index - b.index)
+    .at(JAPANESE.test(statement) ? -1 : 0)?.deed
+
 /** A promise with its terms. */
 type Told = readonly [statement: string, terms: readonly string[]]
+
+const SAYS_NOTHING = nameTokenSet([LITTLE_WORDS])
+/** "Bucht" is "buchen", and "copies" is "copy". */
+const rootOf = (term: string) => term.replace(/(?:en|e?[td]|i|y)$/, '')
+
+/** Whether one promise does something else with the thing than the other: who checked the offer hasn't sent it. */
+export function isOtherDeed([a, terms]: Told, [b, others]: Told): boolean {
+  const [deed, other] = [deedIn(a), deedIn(b)]
+  if (deed !== undefined && other !== undefined) return deed !== other
+  const [own, told] = [
+    [...terms, ...(a.match(JA_VERB) ?? [])],
+    [...others, ...(b.match(JA_VERB) ?? [])],
+  ].map(each => withoutNameTokens(each, SAYS_NOTHING).map(rootOf))
+  return (
+    (deed !== undefined || own!.some(term => !told!.includes(term))) &&
+    (other !== undefined || told!.some(term => !own!.includes(term)))
+  )
+}
 
 /** Whether what both tell begins with the same thing; Japanese names it last. */
 export function areAboutSameThing([a, terms]: Told, [b, others]: Told): boolean {

@@ -4,6 +4,7 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { nameTokenSet, promiseTerms, withoutNameTokens } from './promise-terms.ts'
+import { LITTLE_WORDS } from './word-lists.ts'
 
 type Told = Pick<ProposedItem, 'kind' | 'predicate' | 'statement'>
 
@@ -12,30 +13,43 @@ const isCompared = ({ kind, predicate = '' }: Told) =>
   ['decision', 'preference', 'event'].includes(kind) && !isSingleValuedPredicate(predicate)
 
 /** Many statements have them, whatever they are about. */
-const USUAL_WORDS = 'decided prefers team 決定 希望'
+const USUAL_WORDS = `
+  decided prefers team responsible handles care charge 決定 希望 beschlossen entschieden vereinbart einig bevorzugt möchte hätte
+  gern gerne findet statt verantwortlich zuständig übernimmt kümmert ${LITTLE_WORDS}`
 
-/** Whether two entries with the same value are about the same thing. Names don't tell: `known` holds the words of most. */
+/** The words of names, stemmed like those of statements. */
+export interface KnownNames {
+  people: ReadonlySet<string>
+  all: ReadonlySet<string>
+}
+
+/** Whether two entries with the same value are about the same thing. Names don't tell. */
 export function isSameMatter(
   a: Told,
   b: Told,
-  { value, names, known }: { value: string; names: readonly string[]; known: ReadonlySet<string> },
+  { value, names, known }: { value: string; names: readonly string[]; known: KnownNames },
 ): boolean {
-  if (!isCompared(a) || !isCompared(b) || namesThing(value)) return true
+  if (!isCompared(a) || !isCompared(b)) return true
+  const telling = tellingWords(value, known)
+  // as several words do: "invoices by email"
+  if (telling.length > 1) return true
   // "We move to Odoo" and "Odoo is the new system", but not what is "in English" or "on Friday"
   const isThing = ({ statement }: Told) => {
     const [before, after] = statement.split(value)
     return !!before && after !== undefined && !/ (?:in|on) $/.test(before) && !after.startsWith('で')
   }
-  if (/^\p{Lu}/u.test(value) && [a, b].some(isThing)) return true
+  if (telling.length > 0 && /^\p{Lu}/u.test(value) && [a, b].some(isThing)) return true
   const termsOf = ({ statement }: Told) =>
-    withoutNameTokens(promiseTerms(statement, [...names, value, USUAL_WORDS]), known)
+    withoutNameTokens(promiseTerms(statement, [...names, value, USUAL_WORDS]), known.all)
   const [first, second] = [termsOf(a), termsOf(b)]
   return first.length === 0 || second.length === 0 || first.some(term => second.includes(term))
 }
 
-/** As several words do: "invoices by email". */
-const namesThing = (value: string) =>
-  value.split(/[\s\p{Script=Hiragana}]+/u).filter(word => promiseTerms(word, []).length > 0).length > 1
+/** Neither a weekday nor who does it is a thing. */
+const tellingWords = (value: string, { people }: KnownNames) =>
+  value
+    .split(/[\s\p{Script=Hiragana}]+/u)
+    .filter(word => withoutNameTokens(promiseTerms(word, [LITTLE_WORDS]), people).length > 0)
 
 export function isSameMatterAs(
   { db, names }: { db: MemoryDb; names: NameResolver },
@@ -48,7 +62,9 @@ export function isSameMatterAs(
   return isSameMatter(row, item, { value, names: about, known: knownNames(db) })
 }
 
-export const knownNames = (db: MemoryDb): ReadonlySet<string> =>
-  db.memo('known-names', () =>
-    nameTokenSet(db.column(`SELECT name FROM entity_index WHERE kind IN ('person', 'org')`)),
-  )
+export const knownNames = (db: MemoryDb): KnownNames =>
+  db.memo('known-names', () => {
+    const namesOf = (kind: string) => db.column<string>('SELECT name FROM entity_index WHERE kind = ?', kind)
+    const people = namesOf('person')
+    return { people: nameTokenSet(people), all: nameTokenSet([...people, ...namesOf('org')]) }
+  })

@@ -21,6 +21,7 @@ import {
 import { findCompletionEvent } from '../../rules/completion-events.ts'
 import {
   areAboutSameThing,
+  isOtherDeed,
   jaccardScore,
   nameTokenSet,
   promiseTerms,
@@ -28,7 +29,14 @@ import {
   sharesStrongTerm,
   withoutNameTokens,
 } from '../../rules/promise-terms.ts'
-import { haveSameMarks, mayBeSameDay, mayBeSamePromise, type Promised } from '../../rules/same-promise.ts'
+import {
+  haveSameMarks,
+  mayBeSameDay,
+  mayBeSamePromise,
+  type Promised,
+  partialDay,
+} from '../../rules/same-promise.ts'
+import type { CommitmentMention } from '../reply/parse-reply.ts'
 import { withdrawOlderEnd } from './call-off.ts'
 import type { ApplyRun } from './run.ts'
 
@@ -102,7 +110,11 @@ export function matchOpenCommitment(
       !row.counterparty_id &&
       score < 1 &&
       !areAboutSameThing([mention.text, own], [row.statement, terms])
-    const isAlike = score >= SAME_PROMISE && sharesStrongTerm(own, terms) && !isOther
+    const isAlike =
+      score >= SAME_PROMISE &&
+      sharesStrongTerm(own, terms) &&
+      !isOther &&
+      !(mode === 'commitment' && isOtherDeed([mention.text, own], [row.statement, terms]))
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
     const isMeant =
       mode === 'mention'
@@ -113,6 +125,27 @@ export function matchOpenCommitment(
     if (!hasOtherEvidenceFromMeeting(run, row.id, mention.evidence)) best = { row, score }
   }
   return best?.row
+}
+
+/** The promise that a reminder on the same line moved to this day, with whatever verb the reply lists it once more. */
+export function movedCommitment(
+  run: ApplyRun,
+  { text, dueDate, evidence }: PromiseMention,
+  { ownerId, calledId }: MatchOptions,
+): ItemRow | undefined {
+  const isMeant = ([{ due, evidence: lines }, row]: [CommitmentMention, ItemRow]) => {
+    const { terms, nameTokens } = withTerms(run, row)
+    return (
+      partialDay(due) === dueDate &&
+      lines.some(line => evidence.some(({ utteranceId }) => utteranceId === line.utteranceId)) &&
+      row.status === 'active' &&
+      isOwedBy(row, ownerId ?? '') &&
+      !isForSomebodyElse(row, { counterpartyId: calledId }) &&
+      !run.commitmentCache.repeated.has(row.id) &&
+      areAboutSameThing([text, withoutNameTokens(promiseTerms(text, []), nameTokens)], [row.statement, terms])
+    )
+  }
+  return [...run.moved].find(isMeant)?.[1]
 }
 
 /** Whether this is the note's task that was found to be the same promise. */
@@ -258,7 +291,8 @@ function isAbout(
     return (
       isOwedBy(row, owner) &&
       !differ(row.counterparty_id, commitment.counterparty_id) &&
-      likeness(run, terms, promised) >= SAME_PROMISE
+      likeness(run, terms, promised) >= SAME_PROMISE &&
+      !isOtherDeed([row.statement, terms], [commitment.statement, promised])
     )
   if (tokenOverlap(terms, promised) < SAME_PROMISE) return false
   if (!row.owner_id) return owner === SELF_ID || [owner, SELF_ID].includes(row.subject_id)

@@ -48,10 +48,12 @@ export function noteKeptPromises(run: ApplyRun, completions: readonly Commitment
 
 /** Before the items are applied: models also list a promise that was moved as a commitment for its new day. */
 export function moveDueDates(run: ApplyRun, reminders: readonly CommitmentMention[]): void {
-  for (const { ref, due, evidence } of reminders) {
-    const commitment = commitmentByRef(run, ref)
-    const dueDate = partialDay(due)
-    if (commitment && dueDate) moveDueDate(run, commitment, dueDate, evidenceEntries(run, evidence))
+  for (const reminder of reminders) {
+    const commitment = commitmentByRef(run, reminder.ref)
+    const dueDate = partialDay(reminder.due)
+    if (!commitment || !dueDate) continue
+    moveDueDate(run, commitment, dueDate, evidenceEntries(run, reminder.evidence))
+    run.moved.set(reminder, commitment)
   }
 }
 

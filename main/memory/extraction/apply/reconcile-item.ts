@@ -19,7 +19,7 @@ import { addItemEvidence } from '../../rows/add-evidence.ts'
 import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { corroborateWaitingChange, newChange, waitingChanges } from '../../rows/waiting-changes.ts'
-import { isForSomebodyElse, promisedBy } from '../../rules/commitment-terms.ts'
+import { isForSomebodyElse, isOtherStep, promisedBy } from '../../rules/commitment-terms.ts'
 import { isSameMatterAs } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
@@ -210,7 +210,8 @@ function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem, evidenc
     !isForSomebodyElse(row, proposed) &&
     isAwaited(run, row, promised) &&
     mayBeSamePromise(promisedBy(row), promised) &&
-    (isItsTask(run, row, evidence) || !hasOtherTask(run.db, row, evidence, run.noteTasks))
+    (isItsTask(run, row, evidence) ||
+      (!hasOtherTask(run.db, row, evidence, run.noteTasks) && !isOtherStep(run, row, proposed)))
   )
 }
 

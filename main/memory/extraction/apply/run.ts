@@ -98,6 +98,8 @@ export interface ApplyRun extends ApplyContext {
   commitmentCache: CommitmentCache
   /** What this reply reports as kept: a like promise beside it is a new one. */
   kept: Map<CommitmentMention, ItemRow>
+  /** What this reply gives another day. */
+  moved: Map<CommitmentMention, ItemRow>
   /** Items that weren't learned because the user removed something that their lines said. */
   notRead: Array<{ subjectIds: readonly string[]; lines: readonly string[] }>
 }
@@ -121,6 +123,7 @@ export function startRun(context: ApplyContext): ApplyRun {
     identityQuestions: new Map(),
     commitmentCache: { removed: new Set(), repeated: new Set(), tasks: new Map() },
     kept: new Map(),
+    moved: new Map(),
     notRead: [],
   }
 }

@@ -1,8 +1,8 @@
 import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
 import { mayBeSameName } from '../../rules/commitment-terms.ts'
-import { jaccardScore, promiseTerms } from '../../rules/promise-terms.ts'
-import { isSameMatter } from '../../rules/same-matter.ts'
+import { isOtherDeed, jaccardScore, promiseTerms } from '../../rules/promise-terms.ts'
+import { isSameMatter, type KnownNames } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
 import type { ExtractedItem, ExtractionReply, VerifiedQuote } from './parse-reply.ts'
 
@@ -49,11 +49,11 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
   }
 }
 
-/** The lines that two windows share are read twice, and worded differently each time. `known`: words of names. */
+/** The lines that two windows share are read twice, and worded differently each time. */
 export function withItemsOfWindow(
   earlier: ExtractedItem[],
   { items }: ExtractionReply,
-  known: ReadonlySet<string> = new Set(),
+  known: KnownNames = { people: new Set(), all: new Set() },
 ): ExtractedItem[] {
   const merged = [...earlier]
   const repeated = new Set<number>()
@@ -87,14 +87,22 @@ const promiseOf = ({ statement, object, due }: ExtractedItem) => ({
   dueDate: partialDay(due),
 })
 
-function isSameItem(a: ExtractedItem, b: ExtractedItem, known: ReadonlySet<string>): boolean {
+const namesOf = (a: ExtractedItem, b: ExtractedItem) =>
+  distinctValues([a.subject, a.owner, b.owner, a.counterparty, b.counterparty])
+
+const toldBy = (item: ExtractedItem, names: readonly string[]) =>
+  [item.statement, promiseTerms(promiseOf(item).text, names)] as const
+
+function isSameItem(a: ExtractedItem, b: ExtractedItem, known: KnownNames): boolean {
   const value = a.object ?? a.statement
   return (
     a.predicate === b.predicate &&
     subjectOf(a) === subjectOf(b) &&
     normalizeQuoteText(value) === normalizeQuoteText(b.object ?? b.statement) &&
     (a.kind !== 'commitment' ||
-      (mayBeSameName(a.counterparty, b.counterparty) && mayBeSamePromise(promiseOf(a), promiseOf(b)))) &&
+      (mayBeSameName(a.counterparty, b.counterparty) &&
+        mayBeSamePromise(promiseOf(a), promiseOf(b)) &&
+        !isOtherDeed(toldBy(a, namesOf(a, b)), toldBy(b, namesOf(a, b))))) &&
     isSameMatter(a, b, { value, names: distinctValues([a.subject, a.project, b.project]), known })
   )
 }
@@ -109,7 +117,7 @@ function likenessOnSameLine(a: ExtractedItem, b: ExtractedItem): number {
     !mayBeSamePromise(promiseOf(a), promiseOf(b))
   )
     return 0
-  const names = distinctValues([a.subject, a.owner, b.owner, a.counterparty, b.counterparty])
+  const names = namesOf(a, b)
   return jaccardScore(promiseTerms(promiseOf(a).text, names), promiseTerms(promiseOf(b).text, names))
 }
 
