@@ -6,7 +6,7 @@ import {
   noteRowVersion,
 } from '../../../common/notes/note-list-update.ts'
 import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
-import { promise, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { citeNotes, retrieveNotesForAnswer } from '../answers/answer-notes.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
 import { updateNoteRow } from '../rows/notes.ts'
@@ -520,6 +520,74 @@ test.each([
   await decide('create_item')
   await hold('m', '2027-03-01', ['Me', 'I will', ...promise('self', promised)])
   expect(db.column('SELECT statement FROM items')).toHaveLength(count)
+})
+
+/** A memory in which a note says what the test wrote beside it. */
+async function withReadNotes() {
+  const memory = await scripted()
+  const { ctx, replies, runJobs, summaries } = memory
+  const ids = new Map<string, string>()
+  return {
+    ...memory,
+    async write(name: string, quote: string, reply: Record<string, object[]>, markdown = quote) {
+      const entries = Object.entries(reply).map(([list, each]) => [
+        list,
+        each.map(entry => ({ evidence: [{ u: 1, quote }], ...entry })),
+      ])
+      replies.set('note_extraction', JSON.stringify({ items: [], ...Object.fromEntries(entries) }))
+      ids.set(name, noteSave(ctx, { id: ids.get(name), markdown }).id)
+      await runJobs(200_000)
+      return summaries()
+    },
+  }
+}
+
+test('a plain line is what a meeting promised, too, but not the next step with it', async () => {
+  const { db, hold, write } = await withReadNotes()
+  await hold('m', 1, [
+    'Me',
+    "I'll draft it",
+    ...promise('self', 'Ada will draft the agenda for the workshop'),
+  ])
+  const read = (line: string) =>
+    write(line, line, { items: [promise('self', `Ada: ${line}`)[1]] }, `- ${line}`)
+  expect([await read('Draft the agenda'), await read('Print the agenda')]).toEqual([
+    [],
+    ['Ada: Print the agenda'],
+  ])
+  expect(db.column('SELECT statement FROM items')).toHaveLength(1)
+})
+
+const allergy = (object: string) => fact('Anna Berg', 'allergy', object)[1]
+const works = (to: string) => ({ from: 'Anna Berg', to, type: 'colleague_of' })
+
+test.each([
+  ['Allergic to nuts', 'Allergic to nuts and eggs', allergy('nuts'), allergy('eggs'), 1],
+  ['Allergic to nuts', 'Allergic to nuts and eggs', allergy('nuts'), allergy('nuts and eggs'), 1],
+  ['Allergic to nuts', 'Allergic to nuts of all kinds', allergy('nuts'), allergy('nuts of all kinds'), 0],
+  ['ナッツにアレルギー', 'ナッツにアレルギー、卵にも', allergy('ナッツ'), allergy('卵'), 1],
+  ['Works with Ben Lee', 'Works with Ben Lee and Tom Reed', works('Ben Lee'), works('Tom Reed'), 1],
+])('of "%s", which was accepted and is now "%s", only an addition is asked about', async (...told) => {
+  const [first, second, known, added, count] = told
+  const { ctx, decide, write } = await withReadNotes()
+  for (const name of ['Anna Berg', 'Ben Lee', 'Tom Reed'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name }])
+  const list = 'from' in known ? 'relations' : 'items'
+  await write('Anna', first, { [list]: [known] })
+  await decide('from' in known ? 'create_relation' : 'create_item')
+  expect(await write('Anna', second, { [list]: [known, added] })).toHaveLength(count)
+})
+
+test('a promise that a note calls off is asked about, also after the next edit', async () => {
+  const { db, hold, decide, write } = await withReadNotes()
+  await hold('m', 1, ['Me', 'You get the manual', ...promise('self', 'Ada will write the manual')])
+  const line = 'Nobody needs the manual any more'
+  const earlier = [{ promise: null, now: 'withdrawn', statement: 'Write the manual', owner: 'self' }]
+  for (const text of [line, `${line}\nMore`])
+    expect(await write('n', line, { earlier }, text)).toEqual(['Called off: Ada will write the manual'])
+  await decide('supersede_item')
+  expect(db.column(`SELECT status FROM items WHERE kind = 'commitment'`)).toEqual(['superseded'])
+  expect(await write('n', line, { earlier }, `${line}\nEven more`)).toEqual([])
 })
 
 test('"tomorrow" counts from the day on which a note was written', async () => {

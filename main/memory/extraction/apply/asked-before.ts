@@ -5,18 +5,26 @@ import { distinctValues } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ProposalRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
+import type { NameResolver } from '../../rows/names.ts'
 import { changesOf, isUndecided, quotedId } from '../../rows/proposals.ts'
+import { promiseTerms } from '../../rules/promise-terms.ts'
 import type { ApplyRun } from './run.ts'
 
 /** A second reading doesn't ask again what the user has answered, or for a meeting began to answer. */
-export function notAskedYet({ db, meeting, noteId }: ApplyRun, changes: ProposalChange[]): ProposalChange[] {
+export function notAskedYet(
+  { db, names, meeting, noteId }: ApplyRun,
+  changes: ProposalChange[],
+): ProposalChange[] {
   if (changes.length === 0) return changes
   if (!meeting) {
     const answers = answersFor(db, noteId)
     const isOver = (answer: ProposalChange, i: number) =>
       answers.slice(i).some(later => isDoneSince(answer, later))
     return changes.filter(
-      change => !answers.some((other, i) => isAnswered(change, other) && !isOver(other, i)),
+      change =>
+        !answers.some(
+          (other, i) => isAnswered(change, other) && !isOver(other, i) && !isAddition(names, change, other),
+        ),
     )
   }
   const asked = db
@@ -116,6 +124,33 @@ function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
     (answered.decision === 'rejected' || isSameForm) &&
     ids!.some(id => answeredIds!.includes(id)) &&
     isSameText
+  )
+}
+
+const LISTS = /[,、・とや]|\b(?:and|und|or|oder)\b/
+/** 卵 is a single character, which is no term. */
+const wordsOf = (text: string) => {
+  const words = [...promiseTerms(text, []), ...(text.match(/\d+/g) ?? [])]
+  return words.length > 0 ? words : [text]
+}
+
+/** Whether a sentence that was answered goes on with something else: "nuts and eggs", not "all nuts". */
+function isAddition(names: NameResolver, change: ProposalChange, answered: ProposalChange): boolean {
+  const [who, before] = [change, answered].map(({ relation }) =>
+    relation
+      ? [names.name(relation.fromId), relation.toName ?? names.name(relation.toId)].map(normalizeNameKey)
+      : [],
+  )
+  if (who!.length > 0 && before!.length > 0) return who!.some(name => !before!.includes(name))
+  const [text, former] = [change, answered].map(({ evidence }) =>
+    evidence.map(({ quote }) => quote.toLowerCase()).join('\n'),
+  )
+  const [value, known] = [change, answered].map(({ item }) => item?.objectText ?? item?.statement ?? '')
+  const words = wordsOf(value!)
+  const isLonger = value!.split(LISTS).length > known!.split(LISTS).length
+  return (
+    words.some(word => text!.includes(word) && !former!.includes(word)) &&
+    (isLonger || !wordsOf(known!).every(word => words.includes(word)))
   )
 }
 

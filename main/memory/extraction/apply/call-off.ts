@@ -62,14 +62,18 @@ const endsItem = ({ action, targetItemId, item }: ProposalChange, id: string) =>
 
 /** It waits for the user, or these lines made them answer it. */
 export function wasEndAsked(
-  { db, changes }: ApplyRun,
+  { db, changes, meeting }: ApplyRun,
   id: string,
   evidence: readonly EvidenceRef[],
 ): boolean {
   return [...changes, ...changesAbout(db, quotedId(id))].some(
-    change => endsItem(change, id) && (isUndecided(change) || shareLine(change, { evidence })),
+    change =>
+      endsItem(change, id) && (isUndecided(change) || (meeting !== null && shareLine(change, { evidence }))),
   )
 }
 
+/** What an edited note asked is expired, and asked anew. */
 const changesAbout = (db: MemoryDb, text: string): ProposalChange[] =>
-  db.all<ProposalRow>('SELECT * FROM proposals WHERE instr(changes_json, ?)', text).flatMap(changesOf)
+  db
+    .all<ProposalRow>(`SELECT * FROM proposals WHERE status <> 'expired' AND instr(changes_json, ?)`, text)
+    .flatMap(changesOf)

@@ -90,12 +90,11 @@ export function applyReminder(run: ApplyRun, reminder: CommitmentMention): Outco
 }
 
 export function applyWithdrawal(run: ApplyRun, withdrawal: Withdrawal): Outcome {
-  if (!run.meeting) return
   const evidence = evidenceEntries(run, withdrawal.evidence)
   const commitment = keptCommitment(run, withdrawal)
   if (!commitment) {
     const statement = ProposalTexts.callOff(withdrawal.statement, run.lang, Infinity)
-    if (!isConfirmedEnd(run.db, evidence))
+    if (run.meeting && !isConfirmedEnd(run.db, evidence))
       recordEvent(run, 'withdrawal', { ...withdrawal, statement }, evidence)
     return
   }

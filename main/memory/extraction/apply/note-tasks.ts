@@ -80,17 +80,18 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     return quoted.find(isMeant) ?? quoted[0]
   }
   const elsewhere = promisedElsewhere(run)
-  const heard = tasks.some(task => !task.done && !known.has(task)) ? promisedInMeetings(run) : []
+  let heard: OpenCommitment[] | undefined
   return {
     ...reply,
     items: reply.items.flatMap(item => {
       const task = taskIn(item.evidence, ({ due, done }) => !done && due === item.due)
-      if (item.kind !== 'commitment' || !task) return item
-      if (task.done || known.has(task)) return []
-      const line = lineOf(task)
+      if (item.kind !== 'commitment') return item
+      if (task?.done || (task && known.has(task))) return []
+      const line = task ? lineOf(task) : withoutBoxes(item.evidence[0]?.quote ?? '')
+      heard ??= promisedInMeetings(run)
       return {
         ...calledAsBefore(run, item, { line, copies: elsewhere.get(line) ?? [], heard }),
-        evidence: item.evidence.map(each => ({ ...each, quote: line })),
+        evidence: task ? item.evidence.map(each => ({ ...each, quote: line })) : item.evidence,
       }
     }),
     completions: reply.completions.filter(completion => {
