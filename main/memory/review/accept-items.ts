@@ -28,7 +28,7 @@ import { isForSomebodyElse, isOtherStep, textOf } from '../rules/commitment-term
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { promiseTerms } from '../rules/promise-terms.ts'
 import { isSameMatterAs } from '../rules/same-matter.ts'
-import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
+import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName, toldAt } from './decision.ts'
 import { rowValue } from './ended-value.ts'
 
 export function acceptCreateItem(decided: Decided): void {
@@ -362,7 +362,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
         dedupeKey,
         supersedes,
         status: 'active',
-        observedAt: evidence[0]?.meetingDate ?? nowIso(),
+        observedAt: toldAt(decided),
         sourceMeetingId: evidence[0]?.meetingId,
         confidence: Math.max(0.9, item.confidence ?? 0),
       })

@@ -7,6 +7,7 @@ import { nowIso, today } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
 import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
 import { endToldOn, leaveEndedJobs, leaveJob, startJob } from '../rows/jobs.ts'
+import { changesOf } from '../rows/proposals.ts'
 import {
   currentEmployment,
   getRelationRow,
@@ -17,7 +18,7 @@ import {
   updateRelationRow,
 } from '../rows/relations.ts'
 import { soundsLikePastJob } from '../rules/employment-tense.ts'
-import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName } from './decision.ts'
+import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName, toldAt } from './decision.ts'
 import { decideProjectLink, linkToProject } from './file-under-project.ts'
 
 /** What a known relation lacks and the proposed one has. */
@@ -132,7 +133,9 @@ function endRelation(decided: Decided, relation: RelationRow): void {
   )
   // while one of them holds, the role and the reporting lines would stay
   for (const { id } of copies) updateRelationRow(db, id, { status: 'pending' })
-  const roles = leaveJob(db, relation, { endedOn: validTo, toldAt: toldOn(change.evidence) })
+  // a role that a note tells with it was held there, unless the note tells of the next job
+  const time = isNextJobTold(decided, relation) ? toldAt(decided) : `${toldAt(decided)}~`
+  const roles = leaveJob(db, relation, { endedOn: validTo, toldAt: toldOn(change.evidence) ?? time })
   updateRelationRow(db, relation.id, { ...toldWithEnd(change, relation), status, validTo, sticky: true })
   for (const row of copies) {
     updateRelationRow(db, row.id, { status, validTo, sticky: true })
@@ -147,6 +150,15 @@ function endRelation(decided: Decided, relation: RelationRow): void {
     undo: { kind: 'restore_relation', payload: { row: relation, roles } },
   })
 }
+
+const isNextJobTold = ({ proposal }: Decided, { from_id, to_id }: RelationRow) =>
+  changesOf(proposal).some(
+    ({ relation }) =>
+      relation?.type === 'works_at' &&
+      relation.fromId === from_id &&
+      relation.toId !== to_id &&
+      !relation.validTo,
+  )
 
 /** Of merged contacts, or of an update that was accepted on two computers. Another role is another job. */
 const copiesOf = (db: MemoryDb, { id, from_id, to_id, type, label, role }: RelationRow) =>

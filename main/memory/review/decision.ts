@@ -81,6 +81,10 @@ export function firstEntityIdByName(
   return (name && findEntitiesByName(db, name, kind)[0]?.id) || null
 }
 
+/** A note was told when its question was made, however late the user accepts it. */
+export const toldAt = ({ proposal, change: { evidence } }: Decided): string =>
+  evidence[0]?.meetingDate ?? (proposal.source === 'note' ? proposal.created_at : nowIso())
+
 /** The fields of everything that is written on the user's word. */
 export function confirmedByUser({ proposal }: Decided) {
   return { origin: 'user_stated', sticky: true, createdBy: 'user', proposalId: proposal.id } as const

@@ -10,6 +10,7 @@ import { createItem, deleteItem } from '../edits/items.ts'
 import { createProject, setMeetingProject } from '../edits/projects.ts'
 import { undo } from '../edits/undo.ts'
 import { runExtract } from '../extraction/extract-meeting.ts'
+import { noteSave } from '../notes/save-note.ts'
 import { deleteEntity } from '../removal/contact-deletion.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { newChange } from '../rows/waiting-changes.ts'
@@ -39,6 +40,32 @@ test('an edited proposal is stored with the value that the user wrote, on the ca
   expect([items(), cardOf(ctx, 'person:ben-lee')]).toEqual([['person:ben-lee role CFO'], { role: 'CFO' }])
   expect(entityPage(ctx.readCtx(), 'person:ben-lee', [])?.changes).toMatchObject([
     { summary: 'Ben Lee is now CFO.' },
+  ])
+})
+
+test.each([
+  ['She now works at Tessaly as a designer', { to: 'Tessaly' }, { role: 'designer', org: 'Tessaly' }],
+  ['She was a designer at Norvale until May 2025', { to: 'Norvale', valid_to: '2025-05' }, {}],
+])('a role that a note tells goes with its job, though accepted first: %s', async (quote, job, card) => {
+  const { ctx, db, clock, hold, replies, pending, runJobs } = await scripted()
+  for (const name of ['Norvale', 'Tessaly'])
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name }])
+  const anna = { from: 'Anna Berg', type: 'works_at', evidence: [{ u: 1, quote }] }
+  const before = { ...anna, to: 'Norvale', role: job.to === 'Tessaly' ? 'engineer' : null }
+  await hold('m', 1, ['Anna Berg', 'I am an engineer at Norvale', 'relations', before])
+  const role = { ...fact('Anna Berg', 'role', 'designer')[1], evidence: anna.evidence }
+  const reply = { items: [role], relations: [{ ...anna, ...job, role: 'designer' }] }
+  replies.set('note_extraction', JSON.stringify(reply))
+  noteSave(ctx, { markdown: quote })
+  await runJobs(200_000)
+  for (let next = pending()[0]; next; next = pending()[0]) {
+    clock.ms += 60_000
+    const { proposalId, changeId } = next
+    await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+  }
+  expect(cardOf(ctx, 'person:anna-berg')).toEqual(card)
+  expect(db.column(`SELECT role FROM relations WHERE to_id = 'org:norvale'`)).toEqual([
+    before.role ?? 'designer',
   ])
 })
 

@@ -193,6 +193,8 @@ function wasToldOf(
 
 interface HeardRole extends ItemRow {
   heard_at: string | null
+  /** When the role that took its place was told. */
+  replaced_at: string | null
 }
 
 /** `isCurrent`: one that the user entered without an employer was held in the current job; unknown if the job never was. */
@@ -214,8 +216,11 @@ function leaveRole(
     observed_at: time,
     heard_at: heard,
     status,
+    replaced_at: replaced,
   }: HeardRole) => {
-    if (!source) return isCurrent && status === 'active' && !(toldAt && time > toldAt)
+    // with the end, the next role may have been told, and accepted first
+    const isLast = status === 'active' || (toldAt && replaced && replaced >= toldAt)
+    if (!source) return isCurrent && isLast && !(toldAt && time >= toldAt)
     const times = [time, heard ?? time]
     return (
       times.some(each => wasToldOf(db, job, { toldAt, endedOn }, each)) &&
@@ -227,7 +232,8 @@ function leaveRole(
   const roles = db
     .all<HeardRole>(
       `SELECT *, (SELECT MAX(m.date) FROM evidence e JOIN meetings m ON m.id = e.meeting_id
-           WHERE target_type = 'item' AND target_id = items.id) AS heard_at
+           WHERE target_type = 'item' AND target_id = items.id) AS heard_at,
+         (SELECT observed_at FROM items next WHERE next.id = items.superseded_by) AS replaced_at
        FROM items WHERE subject_id = ?1 AND ${IS_ROLE} AND (status = 'active' OR superseded_by IS NOT NULL)
        AND (context_org_id = ?2 OR (context_org_id IS NULL AND COALESCE(heard_at < ?3, TRUE)))
        ORDER BY status = 'active' DESC, ${VALUE_TIME} DESC`,
