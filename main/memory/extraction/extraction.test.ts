@@ -785,6 +785,29 @@ test.each([
   expect(db.column('SELECT valid_to FROM relations')).toEqual([end])
 })
 
+test.each([
+  ['Mill', ['project:harbor active', 'project:mill ended']],
+  [null, ['project:harbor ended', 'project:mill ended']],
+])('of a client on two projects, an end on %s leaves %j', async (context, relations) => {
+  const client = (context: string | null, more = {}) =>
+    ['relations', { from: 'Anna Berg', to: 'self', type: 'client_of', context, ...more }] as const
+  for (const apart of [true, false]) {
+    const { ctx, db, hold, summaries, decide } = await scripted()
+    ctx.settings = { ...ctx.settings, autoApplyLowRisk: apart }
+    for (const name of ['Harbor', 'Mill'])
+      await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name }])
+    const mill = ['Anna Berg', 'And Mill', ...client('Mill', { role: 'sponsor' })] as const
+    await hold('one', 1, ['Anna Berg', 'I lead Harbor', ...client('Harbor')], ...(apart ? [] : [mill]))
+    if (apart) await hold('two', 2, mill)
+    const isAsked = () => summaries().some(summary => summary?.includes('client'))
+    while (isAsked()) await decide('create_relation')
+    await hold('three', 3, ['Anna Berg', 'Ben takes over', ...client(context, { valid_to: 'now' })])
+    await decide('end_relation')
+    expect(isAsked()).toBe(false)
+    expect(db.column(`SELECT context_id || ' ' || status FROM relations ORDER BY 1`)).toEqual(relations)
+  }
+})
+
 test('"Which Thomas?" also settles to whom something was promised', async () => {
   const { ctx, db, hold, summaries, decide } = await scripted()
   for (const name of ['Thomas Berg', 'Thomas Vik'])

@@ -9,6 +9,7 @@ import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
 import { endToldOn, leaveEndedJobs, leaveJob, startJob } from '../rows/jobs.ts'
 import { changesOf } from '../rows/proposals.ts'
 import {
+  areOnOtherProjects,
   currentEmployment,
   getRelationRow,
   heardIn,
@@ -49,12 +50,14 @@ export function acceptCreateRelation(decided: Decided): void {
   const { fromId, toName, toKind, type, validTo } = relation
   const toId = relation.toId ?? firstEntityIdByName(db, toName, toKind) ?? firstEntityIdByName(db, toName)
   if (!fromId || !toId || fromId === toId) return
-  const alike = db.all<RelationRow>(
-    `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = ? AND status IN ('active', 'ended') ORDER BY valid_to`,
-    fromId,
-    toId,
-    type,
-  )
+  const alike = db
+    .all<RelationRow>(
+      `SELECT * FROM relations WHERE from_id = ? AND to_id = ? AND type = ? AND status IN ('active', 'ended') ORDER BY valid_to`,
+      fromId,
+      toId,
+      type,
+    )
+    .filter(row => !areOnOtherProjects({ type, contextId: row.context_id }, relation))
   const open = alike.find(({ status }) => status === 'active')
   if (validTo && open && (open.valid_from ?? '') <= validTo) return endRelation(decided, open)
   // after somebody left, others may still name the employer: they count only as the first who told of the job
@@ -129,7 +132,10 @@ function endRelation(decided: Decided, relation: RelationRow): void {
   const status = isOver(validTo) ? 'ended' : relation.status
   // once the end is stored, they would seem to have begun after it
   const copies = copiesOf(db, relation).filter(
-    copy => knownSince(db, copy) < validTo && heardSince(copy).length === 0,
+    copy =>
+      knownSince(db, copy) < validTo &&
+      heardSince(copy).length === 0 &&
+      !areOnOtherProjects({ type: copy.type, contextId: copy.context_id }, change.relation),
   )
   // while one of them holds, the role and the reporting lines would stay
   for (const { id } of copies) updateRelationRow(db, id, { status: 'pending' })
@@ -160,10 +166,11 @@ const isNextJobTold = ({ proposal }: Decided, { from_id, to_id }: RelationRow) =
       !relation.validTo,
   )
 
-/** Of merged contacts, or of an update that was accepted on two computers. Another role is another job. */
+/** Of merged contacts, of an update that was accepted on two computers, or of a client's projects. Another role is another job. */
 const copiesOf = (db: MemoryDb, { id, from_id, to_id, type, label, role }: RelationRow) =>
   db.all<RelationRow>(
-    `SELECT * FROM relations WHERE id <> ? AND from_id = ? AND to_id = ? AND type = ? AND label IS ? AND role IS ?
+    `SELECT * FROM relations WHERE id <> ? AND from_id = ? AND to_id = ? AND type = ? AND label IS ?
+     AND (role IS ? OR type = 'client_of')
      AND status = 'active' AND valid_to IS NULL`,
     ...[id, from_id, to_id, type, label, role],
   )

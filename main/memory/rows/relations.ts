@@ -41,6 +41,15 @@ const RELATION_COLUMNS = {
 
 const FIELDS = Object.keys(RELATION_COLUMNS) as Array<keyof RelationFields>
 
+/** Who is a client on two projects may leave one of them. A relation that names none may be either. */
+export const areOnOtherProjects = (
+  a: Pick<ProposedRelation, 'type' | 'contextId'> | undefined,
+  b: Pick<ProposedRelation, 'type' | 'contextId'> | undefined,
+): boolean =>
+  a?.type === 'client_of' &&
+  b?.type === 'client_of' &&
+  Boolean(a.contextId && b.contextId && a.contextId !== b.contextId)
+
 export function getRelationRow(db: MemoryDb, id: string): RelationRow | undefined {
   return db.get<RelationRow>('SELECT * FROM relations WHERE id = ?', id)
 }

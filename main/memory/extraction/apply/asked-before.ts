@@ -7,6 +7,7 @@ import type { ProposalRow } from '../../db/row-types.ts'
 import { quoteFoundIn } from '../../prompts/quotes.ts'
 import type { NameResolver } from '../../rows/names.ts'
 import { changesOf, isUndecided, quotedId } from '../../rows/proposals.ts'
+import { areOnOtherProjects } from '../../rows/relations.ts'
 import { promiseTerms } from '../../rules/promise-terms.ts'
 import type { ApplyRun } from './run.ts'
 
@@ -79,7 +80,7 @@ function isUnwantedNewcomer(db: MemoryDb, { action, relation, summary }: Proposa
 
 /** The summary holds the model's words, which are others each time. */
 function isSameQuestion(a: ProposalChange, b: ProposalChange): boolean {
-  if (a.action !== b.action) return false
+  if (a.action !== b.action || areOnOtherProjects(a.relation, b.relation)) return false
   if (a.summary === b.summary) return true
   if (a.action === 'resolve_identity')
     return normalizeNameKey(a.entity?.name ?? '') === normalizeNameKey(b.entity?.name ?? '')
@@ -98,6 +99,7 @@ function isSameQuestion(a: ProposalChange, b: ProposalChange): boolean {
 
 /** Of a note that was edited: what the user rejected isn't asked in another form, nor what they accepted in other words. */
 function isAnswered(change: ProposalChange, answered: ProposalChange): boolean {
+  if (areOnOtherProjects(change.relation, answered.relation)) return false
   const isSameText = change.evidence.every(({ quote }) =>
     answered.evidence.some(other => isSameQuote(quote, other.quote)),
   )

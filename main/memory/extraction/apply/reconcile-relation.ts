@@ -2,7 +2,7 @@ import { nameWords, normalizeNameKey } from '../../../../common/identity/name-ke
 import { type ExistingRelation, reconcileRelation } from '../../../../common/identity/reconcile.ts'
 import { relationKey } from '../../../../common/memory/keys.ts'
 import type { ProposalChange, ProposedRelation } from '../../../../common/memory/proposals.ts'
-import type { EvidenceRef, RelationStatus } from '../../../../common/memory/records.ts'
+import type { EvidenceRef, RelationStatus, RelationType } from '../../../../common/memory/records.ts'
 import { isOver } from '../../../../common/memory/validity.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { RelationRow } from '../../db/row-types.ts'
@@ -11,7 +11,13 @@ import { ProposalTexts } from '../../review/proposal-texts.ts'
 import { addRelationEvidence } from '../../rows/add-evidence.ts'
 import { entityNames } from '../../rows/entities.ts'
 import { quotedId } from '../../rows/proposals.ts'
-import { currentEmployment, getRelationRow, insertRelation, updateRelationRow } from '../../rows/relations.ts'
+import {
+  areOnOtherProjects,
+  currentEmployment,
+  getRelationRow,
+  insertRelation,
+  updateRelationRow,
+} from '../../rows/relations.ts'
 import { hasTombstone } from '../../rows/tombstones.ts'
 import { editWaitingChanges, mergeEvidence, newChange } from '../../rows/waiting-changes.ts'
 import { containsName, isLatinText } from '../../rules/name-in-text.ts'
@@ -30,7 +36,7 @@ export function weighRelation(
   const { fromId, type, validFrom, validTo } = proposed
   const decision = reconcileRelation(
     { fromId, toId, type, validFrom, validTo, observedAt },
-    existingRelations(db, fromId, type),
+    existingRelations(db, fromId, type).filter(known => !areOnOtherProjects(known, proposed)),
   )
   if (decision.action === 'corroborate') {
     // models repeat the employer that the prompt told them about
@@ -78,9 +84,9 @@ export function weighRelation(
   }
 }
 
-function existingRelations(db: MemoryDb, fromId: string, type: string): ExistingRelation[] {
-  return db.all<ExistingRelation>(
-    `SELECT id, from_id AS fromId, to_id AS toId, type, status, valid_from AS validFrom, valid_to AS validTo,
+function existingRelations(db: MemoryDb, fromId: string, type: RelationType) {
+  return db.all<ExistingRelation & { type: RelationType; contextId: string | null }>(
+    `SELECT id, from_id AS fromId, to_id AS toId, type, context_id AS contextId, status, valid_from AS validFrom, valid_to AS validTo,
        (SELECT COALESCE(MAX(m.date), '') FROM evidence e JOIN meetings m ON m.id = e.meeting_id
         WHERE e.target_type = 'relation' AND e.target_id = r.id) AS observedAt
      FROM relations r WHERE from_id = ? AND type = ? AND status <> 'pending'`,
@@ -152,7 +158,8 @@ function askOnce(run: ApplyRun, asked: RelationChange): void {
       known?.fromId === relation.fromId &&
       known.type === relation.type &&
       target(known) === target(relation) &&
-      Boolean(known.validTo) === Boolean(relation.validTo)
+      Boolean(known.validTo) === Boolean(relation.validTo) &&
+      !areOnOtherProjects(known, relation)
     if (!isSame) return waiting
     waits = true
     const isLater = waiting.evidence.every(({ meetingDate }) => (meetingDate ?? '') <= run.observedAt)
@@ -166,7 +173,11 @@ function askOnce(run: ApplyRun, asked: RelationChange): void {
         ...known,
         validTo: end.validTo,
         validFrom: known.validFrom ?? relation.validFrom,
-        contextId: known.contextId ?? relation.contextId,
+        // an end that names no project is that of all
+        contextId:
+          relation.validTo && !(known.contextId && relation.contextId)
+            ? null
+            : (known.contextId ?? relation.contextId),
         role: (isLater && relation.role) || known.role || relation.role,
       },
       evidence: mergeEvidence(waiting.evidence, asked.evidence),

@@ -13,7 +13,13 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
     relations: mergeBy(
       replies.flatMap(reply => reply.relations),
       // who is promoted ends one role and begins another at the same company
-      ({ from, type, to, role }) => [from.toLowerCase(), type, to.toLowerCase(), type === 'works_at' && role],
+      ({ from, type, to, role, context }) => [
+        from.toLowerCase(),
+        type,
+        to.toLowerCase(),
+        type === 'works_at' && role,
+        type === 'client_of' && context?.toLowerCase(),
+      ],
       (kept, repeat) => ({
         ...kept,
         known: kept.known ?? repeat.known,
