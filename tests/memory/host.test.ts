@@ -167,6 +167,7 @@ test('what arrives from another device takes effect', async () => {
     eraseTraces: async () => {},
     leasePort: () => NO_LEASES,
     status: vi.fn(),
+    isBehind: () => false,
     syncNow: vi.fn(),
   }
   const { host, signIn, recordings } = start({

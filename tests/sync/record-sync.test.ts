@@ -13,6 +13,8 @@ import { newChange } from '../../main/memory/rows/waiting-changes.ts'
 import { TABLE_ADAPTERS } from '../../main/sync/records/adapters.ts'
 import { withSyncApplying } from '../../main/sync/records/outbox.ts'
 import { installSyncSchema } from '../../main/sync/records/schema.ts'
+import { learnedItem } from '../support/memory.ts'
+import { scripted } from '../support/scripted-extraction.ts'
 import type { Device, DeviceOptions } from './device.ts'
 import { backendWithDevices, nextMillisecond } from './devices.ts'
 
@@ -749,4 +751,44 @@ test('an edit made while its note is being sent is sent too', async () => {
   busy.writeNote('n1', 'sent')
   await inTurn(busy, b)
   expect(notes(b)).toEqual([{ title: null, text: 'while sending' }])
+})
+
+/** The device's memory, with meetings that wait to be read. */
+async function withUnread({ db, vault, account, memory }: Device, ...meetings: string[]) {
+  const identity = vault.identityStoreFor(account.current())
+  const reader = await scripted({ db, identity, createSync: () => memory, ownClock: false })
+  reader.replies.set('extraction', '{"items":[]}')
+  for (const id of meetings) reader.saveMeeting({ id, lines: [['Maria', 'The quote, and the launch']] })
+  return reader
+}
+
+test('a computer that was away hears what the others did before it reads a meeting', async () => {
+  const { a, b } = await twoDevices()
+  const { ctx, prompts } = await withUnread(a, 'm1', 'm2')
+  const known = { subjectId: 'person:maria', ownerId: 'person:maria', observedAt: '2026-01-01T10:00:00.000Z' }
+  learnedItem(ctx, { ...known, kind: 'commitment', statement: 'Maria sends the quote' })
+  learnedItem(ctx, { ...known, kind: 'decision', statement: 'The launch is in May' })
+  await inTurn(a, b)
+  await nextMillisecond()
+  b.db.exec(`UPDATE items SET status = 'completed' WHERE kind = 'commitment';
+             UPDATE items SET statement = 'The launch is in June' WHERE kind = 'decision'`)
+  await b.editContacts({ op: 'setMeetingExcludedFromVault', meetingId: 'm2', excluded: true })
+  await inTurn(b)
+  await ahead(3, a, () => ctx.jobs.drain())
+  expect(prompts.map(prompt => prompt.match(/^[CK]\d.*/gm))).toEqual([
+    [expect.stringContaining('The launch is in June')],
+  ])
+})
+
+test.each([
+  ['fails', { status: 503 }],
+  ['is off', { status: 200, body: '{"sync_enabled":false}' }],
+])('where the sync %s, it is tried once and every meeting is read', async (_, answer) => {
+  const { a, router } = await twoDevices()
+  const { ctx, model } = await withUnread(a, 'm1', 'm2', 'm3')
+  const path = `${RPC}/memory_sync_status`
+  router.faults.push({ path, ...answer })
+  router.requests.length = 0
+  await ahead(3, a, () => ctx.jobs.drain())
+  expect([model.calls, router.requests.filter(request => request.path === path).length]).toEqual([3, 1])
 })

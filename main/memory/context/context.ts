@@ -47,6 +47,8 @@ export interface MemoryContext {
   emitStatus(force?: boolean): void
   /** Asks record sync to send soon. */
   onLocalChange(): void
+  /** After an absence, waits for what the account's other devices did meanwhile, if it can be had. */
+  catchUp(): Promise<void>
 }
 
 /** Who the entities are. The identity store owns that; the database only has a copy. */

@@ -33,6 +33,7 @@ const SUMMARY_DELAY_MS = 600_000
 /** Learns from one indexed meeting. Everything is written in one transaction at the end, or nothing is. */
 export async function runExtract(ctx: MemoryContext, meetingId: string, backfill = false): Promise<void> {
   const { db } = ctx
+  await ctx.catchUp()
   if (ctx.settings.paused) return
   if (backfill && backfillLedger(db).capped) return setMeta(db, BACKFILL_OPEN, '0')
   const meeting = getMeetingRow(db, meetingId)

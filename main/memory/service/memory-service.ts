@@ -186,6 +186,13 @@ export class MemoryService implements MemoryContext {
     this.sync?.noteLocalChange()
   }
 
+  async catchUp(): Promise<void> {
+    if (!this.sync?.isBehind()) return
+    await this.sync.syncNow()
+    // the contacts tell which meetings are excluded, and are otherwise followed a moment later
+    await this.identity.reload()
+  }
+
   onMeetingEvent(kind: MeetingEventKind, meetingId: string): void {
     this.meetings.forget()
     onMeetingEvent(this, kind, meetingId)

@@ -15,6 +15,8 @@ export interface RecordSync {
   eraseTraces(entityId: string): Promise<void>
   leasePort(): LeasePort
   status(): MemorySyncStatus
+  /** This computer was away, and a sync could tell now what the others did. */
+  isBehind(): boolean
   syncNow(): Promise<MemorySyncStatus>
 }
 

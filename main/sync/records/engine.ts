@@ -57,6 +57,11 @@ export class RecordSyncEngine {
     return this.#backoff.canAttempt()
   }
 
+  /** Others may have changed much that a cycle would bring now. */
+  isBehind(): boolean {
+    return this.#wasAway() && this.isDue()
+  }
+
   status() {
     const count = (rows: string) => this.#db.scalar(`SELECT count(*) FROM ${rows}`) ?? 0
     return {

@@ -74,6 +74,11 @@ export class MemorySyncHost implements RecordSync {
     clearTimeout(this.#soonTimer)
   }
 
+  /** Only the regular cycles ask an account without sync whether it has it by now. */
+  isBehind(): boolean {
+    return this.#state !== 'off' && this.engine.isBehind()
+  }
+
   async syncNow(): Promise<MemorySyncStatus> {
     await this.#cycle()
     return this.status()
