@@ -15,6 +15,12 @@ export interface CompanySubjectRef {
   id: string
 }
 
+/** The list as it is `now`, with what one admin added to and took out of the list that they had `read`. */
+export const withOwnIds = (read: readonly string[], own: readonly string[], now: readonly string[]) => [
+  ...now.filter(id => own.includes(id) || !read.includes(id)),
+  ...own.filter(id => !read.includes(id) && !now.includes(id)),
+]
+
 /** Null stands for a chat over the whole company. */
 export function normalizeChatScope(scope: unknown): CompanySubjectRef | null {
   const { kind: given, id } = (scope ?? {}) as Record<string, unknown>

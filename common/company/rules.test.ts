@@ -7,6 +7,7 @@ import { accountsOfDeals, groupDealsByStage, latestMeetingOf, readDeal } from '.
 import { readAccountDetail, readOrgChart } from './directory.ts'
 import { sortDirectory } from './directory-search.ts'
 import { readMe } from './identity.ts'
+import { withOwnIds } from './ids.ts'
 import { type CompanyRole, memberPermissions } from './roles.ts'
 import {
   choiceForNewMeetings,
@@ -111,6 +112,15 @@ test('two admins who edit the categories at once undo nothing of each other', ()
     'mine mine',
     'theirs theirs',
   ])
+})
+
+test.each([
+  ['an addition', 'a b', 'a b mine', 'a', 'a mine'],
+  ['a removal', 'a b', 'a', 'a b theirs', 'a theirs'],
+  ['what both did', 'a b', 'b c', 'c b', 'c b'],
+])('%s changes only itself in a list that another admin changed meanwhile', (_, read, own, now, saved) => {
+  const [first, second, third] = [read, own, now].map(ids => ids.split(' '))
+  expect(withOwnIds(first!, second!, third!).join(' ')).toBe(saved)
 })
 
 test('deals by account and by stage', () => {

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { sampleId } from '../../local-services/company/sample-directory.ts'
+import { PEOPLE, PRODUCT, sampleId } from '../../local-services/company/sample-directory.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import type { App } from '../support/launch.ts'
 import { launchAsMember, setFault, takeRole } from '../support/member.ts'
@@ -226,6 +226,68 @@ describe('the owner', TIMEOUT, () => {
       .toEqual([expect.stringContaining('team.create')])
     // what the overview shows is costly to work out, and asked for only there
     expect(await overviewReads()).toBe(readsBefore)
+  })
+
+  test('brings back nothing that another admin took away meanwhile', async () => {
+    const aya = sampleId(104)
+    const requests = await (await app.control('requests')).json()
+    const isOurs = ({ path }: { path: string }) => path.startsWith('/api/enterprise/')
+    const { authorization } = requests.findLast(isOurs).headers
+    /** This window hears nothing of it. */
+    const elsewhere = async (method: string, path: string, body: object) => {
+      const url = `${app.services}/api/enterprise${path}`
+      const answer = await fetch(url, { method, headers: { authorization }, body: JSON.stringify(body) })
+      expect(answer.status).toBe(200)
+    }
+    const box = (name: string) => app.page.getByRole('checkbox', { name })
+
+    await tab('Members')
+    await rowOf('Aya Doi').getByRole('button', { name: 'Edit' }).click()
+    await elsewhere('PATCH', '/members', { userId: aya, teams: [{ teamId: PRODUCT, isLead: true }] })
+    await dialog().getByLabel('Role').selectOption('lead')
+    await setFault(app, { path: '/api/enterprise/members', status: 503, times: 1 })
+    await button('Save').click()
+    await sees(/^Company is unavailable right now/)
+    await button('Save').click()
+    await dialog().waitFor({ state: 'detached' })
+
+    await tab('Access')
+    await box('Sales').click()
+    await expect.poll(() => box('Sales').isChecked()).toBe(true)
+    await elsewhere('PUT', '/access', { userId: aya, level: 'teams_plus', extraTeamIds: [] })
+    await box('People').click()
+    await expect.poll(() => box('People').isChecked()).toBe(true)
+
+    await tab('Settings')
+    await box('Megumi Aoki').waitFor()
+    await elsewhere('PATCH', '/policy', { emergency_access_user_ids: [] })
+    await box('Ken Chiba').click()
+    await expect.poll(() => box('Ken Chiba').isEnabled()).toBe(true)
+
+    await tab('Access')
+    const defaults = { owner: 'all', admin: 'all', executive: 'all', lead: 'own', member: 'team_company' }
+    await app.page.getByLabel('Team lead', { exact: true }).selectOption('team')
+    await button('Save').click()
+    await sees('Saved')
+    await app.page.getByLabel('Member', { exact: true }).selectOption('team')
+    await elsewhere('PUT', '/access/defaults', { defaults })
+    await button('Save').click()
+    await sees('Saved')
+
+    const [members, access, policy] = await app.page.evaluate(() =>
+      Promise.all([pellwyn.company.members(), pellwyn.company.accessList(), pellwyn.company.policy()]),
+    )
+    expect({
+      member: members.ok && members.data.find(({ user_id }) => user_id === aya),
+      access: access.ok && access.data.members.find(({ userId }) => userId === aya),
+      defaults: access.ok && access.data.defaults,
+      holders: policy.ok && policy.data.emergency_access_user_ids,
+    }).toMatchObject({
+      member: { role: 'lead', teams: [{ id: PRODUCT, is_lead: true }] },
+      access: { extraTeamIds: [PEOPLE] },
+      defaults: { ...defaults, member: 'team' },
+      holders: [sampleId(103)],
+    })
   })
 
   test('sees a refused setting come back, and only that one', async () => {

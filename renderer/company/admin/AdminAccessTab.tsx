@@ -2,6 +2,8 @@ import { Lock } from 'lucide-react'
 import { useState } from 'react'
 import type { AccessDefaults, AccessList } from '../../../common/company/administration.ts'
 import type { CompanyTeam } from '../../../common/company/directory.ts'
+import { failed, succeeded } from '../../../common/company/errors.ts'
+import { withOwnIds } from '../../../common/company/ids.ts'
 import {
   type AccessLevel,
   accessLevels,
@@ -43,7 +45,11 @@ export function AdminAccessTab({ canAdmin }: { canAdmin: boolean }) {
       <LoadState query={list} />
       {data && (
         <>
-          <AccessDefaultsCard defaults={data.defaults} editable={canAdmin} />
+          <AccessDefaultsCard
+            defaults={data.defaults}
+            editable={canAdmin}
+            onSaved={defaults => list.setData(before => ({ ...before, defaults }))}
+          />
           <Section title={t('company.manage.access.people')}>
             <AdminTable
               label={t('company.manage.access.people')}
@@ -68,7 +74,18 @@ export function AdminAccessTab({ canAdmin }: { canAdmin: boolean }) {
   )
 }
 
-function AccessDefaultsCard({ defaults, editable }: { defaults: AccessDefaults; editable: boolean }) {
+interface AccessDefaultsCardProps {
+  defaults: AccessDefaults
+  editable: boolean
+  onSaved: (defaults: AccessDefaults) => void
+}
+
+const changedFrom = (before: AccessDefaults, chosen: AccessDefaults): AccessDefaults =>
+  Object.fromEntries(
+    companyRoles.filter(role => chosen[role] !== before[role]).map(role => [role, chosen[role]]),
+  )
+
+function AccessDefaultsCard({ defaults, editable, onSaved }: AccessDefaultsCardProps) {
   const t = useTranslate()
   const [changes, setChanges] = useState<AccessDefaults>({})
   const [saved, setSaved] = useState(false)
@@ -76,8 +93,18 @@ function AccessDefaultsCard({ defaults, editable }: { defaults: AccessDefaults; 
   const working = { ...defaults, ...changes }
   const save = () =>
     run(
-      company => company.setAccessDefaults(working),
-      () => setSaved(true),
+      async company => {
+        const list = await company.accessList()
+        if (!list.ok) return list
+        const next = { ...list.data.defaults, ...changedFrom(defaults, working) }
+        const answer = await company.setAccessDefaults(next)
+        return answer.ok ? succeeded(next) : answer
+      },
+      next => {
+        onSaved(next)
+        setChanges(later => changedFrom(changes, later))
+        setSaved(true)
+      },
     )
   return (
     <Card>
@@ -134,17 +161,22 @@ function MemberAccessRow({ member, roleDefault, teams, editable, onSaved }: Memb
   const { busy, error, run } = useCompanyAction()
   const name = memberDisplayName(member)
   const disabled = !editable || busy
-  const save = (level: AccessLevel | null, extraTeamIds: string[]) =>
-    void run(
-      company => company.setAccess([member.userId], level, extraTeamIds),
-      () =>
-        onSaved({
-          ...member,
-          level: level ?? roleDefault ?? member.level,
-          extraTeamIds,
-          explicit: level !== null,
-        }),
-    )
+  /** Without a choice, the level stays as it is now. */
+  const save = (choice?: AccessLevel | null, ticked = member.extraTeamIds) =>
+    void run(async company => {
+      const list = await company.accessList()
+      if (!list.ok) return list
+      const now = list.data.members.find(({ userId }) => userId === member.userId)
+      if (!now) return failed('invalid_user')
+      const level = choice === undefined && now.explicit ? now.level : (choice ?? null)
+      const extraTeamIds =
+        level === 'teams_plus' ? withOwnIds(member.extraTeamIds, ticked, now.extraTeamIds) : []
+      const answer = await company.setAccess([member.userId], level, extraTeamIds)
+      const explicit = level !== null
+      return answer.ok
+        ? succeeded({ ...now, level: level ?? roleDefault ?? now.level, extraTeamIds, explicit })
+        : answer
+    }, onSaved)
   const roleDefaultLabel = t('company.manage.access.roleDefault', {
     level: roleDefault ? t(`company.levels.${roleDefault}`) : '',
   })
@@ -163,12 +195,7 @@ function MemberAccessRow({ member, roleDefault, teams, editable, onSaved }: Memb
             options={[[ROLE_DEFAULT_CHOICE, roleDefaultLabel], ...levelOptions(t)]}
             value={member.explicit ? member.level : ROLE_DEFAULT_CHOICE}
             disabled={disabled}
-            onChange={choice =>
-              save(
-                choice === ROLE_DEFAULT_CHOICE ? null : choice,
-                choice === 'teams_plus' ? member.extraTeamIds : [],
-              )
-            }
+            onChange={choice => save(choice === ROLE_DEFAULT_CHOICE ? null : choice)}
           />
         }
       >
@@ -185,7 +212,7 @@ function MemberAccessRow({ member, roleDefault, teams, editable, onSaved }: Memb
                 key={id}
                 checked={member.extraTeamIds.includes(id)}
                 disabled={disabled}
-                onChange={() => save('teams_plus', toggled(member.extraTeamIds, id))}
+                onChange={() => save(undefined, toggled(member.extraTeamIds, id))}
               >
                 {name}
               </Check>

@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import type { CompanyMember } from '../../../../common/company/administration.ts'
 import type { CompanyTeam } from '../../../../common/company/directory.ts'
+import { failed } from '../../../../common/company/errors.ts'
+import { withOwnIds } from '../../../../common/company/ids.ts'
 import { type CompanyRole, memberDisplayName } from '../../../../common/company/roles.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ConfirmButtons } from '../../../kit/ConfirmDialog.tsx'
@@ -20,12 +22,15 @@ interface MemberEditDialogProps {
   onClose: () => void
 }
 
+const teamsOf = ({ teams }: CompanyMember) => teams.map(({ id }) => id)
+const ledBy = ({ teams }: CompanyMember) => teams.filter(({ is_lead }) => is_lead).map(({ id }) => id)
+
 export function MemberEditDialog({ member, teams, roles, onClose }: MemberEditDialogProps) {
   const { t, org } = useCompanyTexts()
   const name = memberDisplayName(member)
   const [role, setRole] = useState(member.role)
-  const [teamIds, setTeamIds] = useState(member.teams.map(({ id }) => id))
-  const [ledIds, setLedIds] = useState(member.teams.filter(({ is_lead }) => is_lead).map(({ id }) => id))
+  const [teamIds, setTeamIds] = useState(teamsOf(member))
+  const [ledIds, setLedIds] = useState(ledBy(member))
   const [removing, setRemoving] = useState(false)
   const { busy, error, run } = useCompanyAction()
 
@@ -33,14 +38,22 @@ export function MemberEditDialog({ member, teams, roles, onClose }: MemberEditDi
     setTeamIds(toggled(teamIds, id))
     setLedIds(ledIds.filter(each => each !== id))
   }
-  const save = () => {
-    const memberships = teamIds.map(teamId => ({ teamId, isLead: ledIds.includes(teamId) }))
-    void run(
-      company =>
-        company.updateMember(member.user_id, { ...(role !== member.role && { role }), teams: memberships }),
-      onClose,
-    )
-  }
+  const save = () =>
+    run(async company => {
+      const members = await company.members()
+      if (!members.ok) return members
+      const now = members.data.find(({ user_id }) => user_id === member.user_id)
+      if (!now) return failed('invalid_user')
+      const led = withOwnIds(ledBy(member), ledIds, ledBy(now))
+      const memberships = withOwnIds(teamsOf(member), teamIds, teamsOf(now)).map(teamId => ({
+        teamId,
+        isLead: led.includes(teamId),
+      }))
+      return company.updateMember(member.user_id, {
+        ...(role !== member.role && { role }),
+        teams: memberships,
+      })
+    }, onClose)
   const remove = async () => {
     await run(company => company.removeMember(member.user_id), onClose)
     setRemoving(false)

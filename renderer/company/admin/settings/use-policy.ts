@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { CompanyPolicy } from '../../../../common/company/identity.ts'
+import { withOwnIds } from '../../../../common/company/ids.ts'
 import type { CompanyCall } from '../../company-api.ts'
 import { useCompanyAction, useCompanyQuery } from '../../controls/requests.ts'
 
@@ -20,10 +21,17 @@ export function usePolicy() {
   ): Promise<void> {
     if (query.data?.[name] === value) return
     const patch: Partial<CompanyPolicy> = { [name]: value }
-    const call: CompanyCall<CompanyPolicy | true | null> = company =>
-      name === 'require_readable_encryption'
-        ? company.setEncryptionRule(value === true)
-        : company.updatePolicy(patch)
+    const { emergency_access_user_ids: holders } = patch
+    const call: CompanyCall<CompanyPolicy | true | null> = async company => {
+      if (name === 'require_readable_encryption') return company.setEncryptionRule(value === true)
+      if (!holders) return company.updatePolicy(patch)
+      const now = await company.policy()
+      if (!now.ok) return now
+      const read = query.data?.emergency_access_user_ids ?? []
+      return company.updatePolicy({
+        emergency_access_user_ids: withOwnIds(read, holders, now.data.emergency_access_user_ids),
+      })
+    }
     setUnsaved(before => [...before, patch])
     await run(call, answer =>
       query.setData(before => ({ ...before, [name]: answer && answer !== true ? answer[name] : value })),
