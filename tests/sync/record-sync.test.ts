@@ -774,6 +774,11 @@ test('a computer that was away hears what the others did before it reads a meeti
              UPDATE items SET statement = 'The launch is in June' WHERE kind = 'decision'`)
   await b.editContacts({ op: 'setMeetingExcludedFromVault', meetingId: 'm2', excluded: true })
   await inTurn(b)
+  // right after a start, the keys come a little later
+  a.state.isLocked = true
+  setTimeout(() => {
+    a.state.isLocked = false
+  }, 200)
   await ahead(3, a, () => ctx.jobs.drain())
   expect(prompts.map(prompt => prompt.match(/^[CK]\d.*/gm))).toEqual([
     [expect.stringContaining('The launch is in June')],

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { entityById } from '../../../common/identity/resolve-entity.ts'
 import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { MeetingEventKind } from '../../../common/meeting.ts'
@@ -57,6 +58,7 @@ export interface MemoryServiceDeps {
 type Ids = Iterable<string | null | undefined>
 
 const STATUS_INTERVAL_MS = 2_000
+const KEY_WAIT_MS = 500
 
 /** One account's memory from open to close: the state behind `MemoryContext`. What it can do is in `operations.ts`. */
 export class MemoryService implements MemoryContext {
@@ -79,6 +81,8 @@ export class MemoryService implements MemoryContext {
   readonly onChanged = this.#changed.add
   #statusTimer: NodeJS.Timeout | undefined
   #statusSentAt = 0
+  /** How often it may still wait, however many meetings are read. */
+  #waitsForKeys = 20
 
   constructor(deps: MemoryServiceDeps) {
     this.#deps = deps
@@ -187,8 +191,13 @@ export class MemoryService implements MemoryContext {
   }
 
   async catchUp(): Promise<void> {
-    if (!this.sync?.isBehind()) return
-    await this.sync.syncNow()
+    const { sync } = this
+    if (!sync?.isBehind()) return
+    // after the start, its keys may still be on their way
+    while ((await sync.syncNow()).state === 'locked' && this.#waitsForKeys > 0 && !this.signal.aborted) {
+      this.#waitsForKeys--
+      await sleep(KEY_WAIT_MS)
+    }
     // the contacts tell which meetings are excluded, and are otherwise followed a moment later
     await this.identity.reload()
   }

@@ -45,7 +45,9 @@ export function MemberEditDialog({ member, teams, roles, onClose }: MemberEditDi
       const now = members.data.find(({ user_id }) => user_id === member.user_id)
       if (!now) return failed('invalid_user')
       const led = withOwnIds(ledBy(member), ledIds, ledBy(now))
-      const memberships = withOwnIds(teamsOf(member), teamIds, teamsOf(now)).map(teamId => ({
+      // who was made the lead of a team belongs to it, though another admin has just taken them out
+      const before = teamsOf(member).filter(id => ledBy(member).includes(id) || !ledIds.includes(id))
+      const memberships = withOwnIds(before, teamIds, teamsOf(now)).map(teamId => ({
         teamId,
         isLead: led.includes(teamId),
       }))
