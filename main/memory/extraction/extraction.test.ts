@@ -855,7 +855,10 @@ test.each([
   ['Ada will translate the draft', 'Ada will sign the draft', 2],
   ['Ada will send the offer', 'Ada shares the offer for the roof', 1],
   ['Ada will prepare the slides for the workshop', 'Slides for the workshop', 1],
+  ['Ada will check the offer', 'Ada is sending the offer', 2],
+  ['Ada pays the invoice', 'Ada is paying the invoice', 1],
   ['Ada wird den Saal buchen', 'Ada bucht den Saal', 1],
+  ['Ada ruft die Bank an', 'Ada hat versprochen, die Bank anzurufen', 1],
 ])('"%s", and then "%s", are as many promises: %i', async (first, second, count) => {
   const said = (statement: string) =>
     promise('self', statement, { object: 'the thing', counterparty: 'Tom Okafor' })
@@ -873,14 +876,24 @@ test.each([
     expect(db.column(`SELECT statement FROM items WHERE kind = 'commitment'`)).toHaveLength(count)
 })
 
+test('of two steps with the same thing, the one that was done is asked about', async () => {
+  const { hold, summaries } = await scripted()
+  await hold('one', 1, ['Me', 'I check it', ...promise('self', 'Ada will check the offer')])
+  await hold('two', 2, ['Me', 'You get it', ...promise('self', 'Ada will send the offer')])
+  const done = { owner: 'self', statement: 'Ada checked the offer' }
+  await hold('three', 3, ['Me', 'It is checked', 'completions', done])
+  expect(summaries()).toEqual(['Mark done: Ada will check the offer'])
+})
+
 test('a promise that is moved is listed once more with another verb, but what is promised beside it is new', async () => {
   const { db, hold, replies, saveMeeting, runJobs } = await scripted()
-  await hold('one', 1, ['Me', 'You get the report', ...promise('self', 'Ada sends the report')])
+  const report = { object: 'the report' }
+  await hold('one', 1, ['Me', 'You get the report', ...promise('self', 'Ada sends the report', report)])
   const line = 'You get the report on Friday, and I will call the lab about it'
   const evidence = [{ u: 1, quote: line }]
   const due = '2026-03-06'
   const items = [
-    { ...promise('self', 'Ada will finish the report')[1], due, evidence },
+    { ...promise('self', 'Ada will finish the report', report)[1], due, evidence },
     { ...promise('self', 'Ada will call the lab about the report')[1], due, evidence },
   ]
   const reminder = { commitment: 'C1', owner: 'self', statement: 'Ada sends the report', due, evidence }

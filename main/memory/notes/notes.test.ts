@@ -576,6 +576,8 @@ test.each([
   await write('Anna', first, { [list]: [known] })
   await decide('from' in known ? 'create_relation' : 'create_item')
   expect(await write('Anna', second, { [list]: [known, added] })).toHaveLength(count)
+  if (count > 0) await decide('from' in known ? 'create_relation' : 'create_item', { action: 'reject' })
+  expect(await write('Anna', `${second}!`, { [list]: [known, added] })).toEqual([])
 })
 
 test('a promise that a note calls off is asked about, also after the next edit', async () => {

@@ -30,7 +30,10 @@ export function gapsFilled(
   return {
     validFrom: (!known.valid_from && validFrom) || undefined,
     role: (!known.role && role) || undefined,
-    contextId: (!known.context_id && contextId) || undefined,
+    // a client who left has left every project
+    contextId:
+      (!known.context_id && !(known.type === 'client_of' && known.status === 'ended') && contextId) ||
+      undefined,
   }
 }
 
@@ -89,9 +92,8 @@ export function acceptCreateRelation(decided: Decided): void {
   addRelationEvidence(db, id, evidence)
   const other = former?.to_id === toId ? undefined : former
   const role = relation.role ?? row.role
-  const toldAt =
-    evidence.findLast(({ quote }) => role && quote.includes(role))?.meetingDate ?? toldOn(evidence)
-  const roles = startJob(db, { ...row, role, valid_to: null }, other, { toldAt, evidence })
+  const time = evidence.findLast(({ quote }) => role && quote.includes(role))?.meetingDate ?? toldAt(decided)
+  const roles = startJob(db, { ...row, role, valid_to: null }, other, { toldAt: time, evidence })
   if (endedOn) roles.push(...leaveJob(db, row, { endedOn, toldAt: endToldOn(db, row) }))
   if (type === 'reports_to') roles.push(...[fromId, toId].flatMap(each => leaveEndedJobs(db, each, [id])))
   result.appliedRelationIds.push(id)
@@ -133,7 +135,7 @@ function endRelation(decided: Decided, relation: RelationRow): void {
   // once the end is stored, they would seem to have begun after it
   const copies = copiesOf(db, relation).filter(
     copy =>
-      knownSince(db, copy) < validTo &&
+      (knownSince(db, copy) < validTo || (copy.type === 'client_of' && heardIn(db, copy).length === 0)) &&
       heardSince(copy).length === 0 &&
       !areOnOtherProjects({ type: copy.type, contextId: copy.context_id }, change.relation),
   )

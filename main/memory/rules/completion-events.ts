@@ -1,7 +1,7 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { type Names, type OpenCommitment, promisedBy, withTerms } from './commitment-terms.ts'
-import { deliveryScore, promiseTerms, SAME_PROMISE, withoutNameTokens } from './promise-terms.ts'
+import { deliveryScore, isOtherDeed, promiseTerms, SAME_PROMISE, withoutNameTokens } from './promise-terms.ts'
 import { mayBeSamePromise } from './same-promise.ts'
 
 /** How surely a reported delivery is that of a promise; 0 when it is not. */
@@ -15,7 +15,13 @@ export function promiseKeptBy(delivered: string, open: readonly OpenCommitment[]
   const said = promiseTerms(delivered, [])
   const shared = ({ terms, nameTokens }: OpenCommitment) =>
     said.filter(term => nameTokens.has(term) || terms.includes(term)).length
-  return best(open, promise => fitOfDelivery(delivered, promise) * (1 + shared(promise) / 1000))?.row
+  // of "check the offer" and "send the offer", the one that was done
+  const isOther = ({ row, terms, nameTokens }: OpenCommitment) =>
+    isOtherDeed([delivered, withoutNameTokens(said, nameTokens)], [row.statement, terms])
+  return best(open, promise => {
+    const fit = fitOfDelivery(delivered, promise) * (1 + shared(promise) / 1000)
+    return fit && isOther(promise) ? fit * 0.9 : fit
+  })?.row
 }
 
 function best<T>(candidates: readonly T[], scoreOf: (candidate: T) => number): T | undefined {

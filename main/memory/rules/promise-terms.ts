@@ -94,21 +94,21 @@ export function hasOtherVerb(task: string, promise: string): boolean {
   return isPart || done.some(verb => !promised.includes(verb) && !words.includes(`${verb}s`))
 }
 
-/** Verbs that often stand for one another. "The draft" and "das Schreiben" are none. */
+/** Verbs that often stand for one another, without their endings. "The draft" and "das Schreiben" are none. */
 const DEEDS = [
   [
-    'send|share|give|hand|bring|return|deliver|forward|submit|e?mail',
-    '(?:ver|zu|zurück|mit|weiter)?(?:schick|send|geb|gib|bring|teil|leit)',
+    'sen[dt]|shar|giv|given|gave|hand|bring|brought|return|deliver|forward|submitt?|provid|e?mail',
+    '(?:ver|zu|zurück|mit|weiter)?(?:zu|ge)?(?:schick|send|geb|gib|bring|brach|teil|leit|liefer)',
     '送|渡|共有|提出|配布',
   ],
   [
-    'make|prepare|write|draft|create|finish',
-    '(?:vor|auf)?(?:bereit|schreib|mach|erstell)',
+    'mak|made|prepar|writ|written|wrote|draft|creat|finish',
+    '(?:vor|auf)?(?:zu|ge)?(?:bereit|schreib|schrieb|mach|erstell)',
     '作|準備|用意|書[くき]|仕上',
   ],
-  ['check|review|read|proofread|confirm', '(?:über|durch)?(?:prüf|les|lies)', '確認|読|見直'],
+  ['check|review|read|proofread|confirm', '(?:über|durch)?(?:zu|ge)?(?:prüf|les|lies)', '確認|読|見直'],
 ].map(([english, german, japanese]) => {
-  const latin = `(?<!(?:\\b(?:the|an?|his|her|their)|['’]s) .*)(?i:${english})(?:e?s)?|(?:${german})e?[nt]`
+  const latin = `(?<!(?:\\b(?:the|an?|his|her|their)|['’]s) .*)(?i:${english})(?:e?[sd]?|ing)|(?:${german})e?[nt]`
   return new RegExp(`(?<!\\p{L})(?:${latin})(?!\\p{L})|${japanese}`, 'gu')
 })
 
@@ -122,20 +122,29 @@ const deedIn = (statement: string) =>
 type Told = readonly [statement: string, terms: readonly string[]]
 
 const SAYS_NOTHING = nameTokenSet([LITTLE_WORDS])
-/** "Bucht" is "buchen", and "copies" is "copy". */
-const rootOf = (term: string) => term.replace(/(?:en|e?[td]|i|y)$/, '')
+const PARTICLE = /(?<= )(?:an|ab|auf|aus|ein|vor|mit|zu|zurück)(?=\.?$)/
+
+/** The words of a promise without their endings: "pays" is "paying", "ruft … an" is "anrufen" and "anzurufen". */
+function rootsOf([statement, terms]: Told): string[] {
+  const roots = withoutNameTokens([...terms, ...(statement.match(JA_VERB) ?? [])], SAYS_NOTHING).map(term =>
+    term
+      .replace(/(?<=^(?:an|ab|auf|aus|ein|vor|mit))zu/, '')
+      .replace(/(?<=...)(?:ing|e?s)$/, '')
+      .replace(/(.)\1$/, '$1')
+      .replace(/(?<=...)(?:e?[ntd]|i|y)$/, ''),
+  )
+  const particle = PARTICLE.exec(statement)?.[0]
+  return particle ? [...roots, ...roots.map(root => particle + root)] : roots
+}
 
 /** Whether one promise does something else with the thing than the other: who checked the offer hasn't sent it. */
-export function isOtherDeed([a, terms]: Told, [b, others]: Told): boolean {
-  const [deed, other] = [deedIn(a), deedIn(b)]
+export function isOtherDeed(a: Told, b: Told): boolean {
+  const [deed, other] = [deedIn(a[0]), deedIn(b[0])]
   if (deed !== undefined && other !== undefined) return deed !== other
-  const [own, told] = [
-    [...terms, ...(a.match(JA_VERB) ?? [])],
-    [...others, ...(b.match(JA_VERB) ?? [])],
-  ].map(each => withoutNameTokens(each, SAYS_NOTHING).map(rootOf))
+  const [own, told] = [rootsOf(a), rootsOf(b)]
   return (
-    (deed !== undefined || own!.some(term => !told!.includes(term))) &&
-    (other !== undefined || told!.some(term => !own!.includes(term)))
+    (deed !== undefined || own.some(root => !told.includes(root))) &&
+    (other !== undefined || told.some(root => !own.includes(root)))
   )
 }
 

@@ -14,8 +14,8 @@ const isCompared = ({ kind, predicate = '' }: Told) =>
 
 /** Many statements have them, whatever they are about. */
 const USUAL_WORDS = `
-  decided prefers team responsible handles care charge 決定 希望 beschlossen entschieden vereinbart einig bevorzugt möchte hätte
-  gern gerne findet statt verantwortlich zuständig übernimmt kümmert ${LITTLE_WORDS}`
+  decided prefers team board handles organises moves charge 決定 希望 beschlossen entschieden vereinbart einig vorstand
+  bevorzugt hätte gern gerne findet statt verantwortlich zuständig übernimmt macht ${LITTLE_WORDS}`
 
 /** The words of names, stemmed like those of statements. */
 export interface KnownNames {

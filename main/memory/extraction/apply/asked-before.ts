@@ -24,7 +24,8 @@ export function notAskedYet(
     return changes.filter(
       change =>
         !answers.some(
-          (other, i) => isAnswered(change, other) && !isOver(other, i) && !isAddition(names, change, other),
+          (other, i) =>
+            isAnswered(change, other) && !isOver(other, i) && !isAddition(names, change, other, answers),
         ),
     )
   }
@@ -137,15 +138,21 @@ const wordsOf = (text: string) => {
 }
 
 /** Whether a sentence that was answered goes on with something else: "nuts and eggs", not "all nuts". */
-function isAddition(names: NameResolver, change: ProposalChange, answered: ProposalChange): boolean {
+function isAddition(
+  names: NameResolver,
+  change: ProposalChange,
+  answered: ProposalChange,
+  answers: readonly ProposalChange[],
+): boolean {
   const [who, before] = [change, answered].map(({ relation }) =>
     relation
       ? [names.name(relation.fromId), relation.toName ?? names.name(relation.toId)].map(normalizeNameKey)
       : [],
   )
   if (who!.length > 0 && before!.length > 0) return who!.some(name => !before!.includes(name))
-  const [text, former] = [change, answered].map(({ evidence }) =>
-    evidence.map(({ quote }) => quote.toLowerCase()).join('\n'),
+  const alike = answers.filter(({ item }) => item?.predicate === change.item?.predicate)
+  const [text, former] = [[change], [answered, ...alike]].map(told =>
+    told.flatMap(({ evidence }) => evidence.map(({ quote }) => quote.toLowerCase())).join('\n'),
   )
   const [value, known] = [change, answered].map(({ item }) => item?.objectText ?? item?.statement ?? '')
   const words = wordsOf(value!)

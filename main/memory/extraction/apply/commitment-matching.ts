@@ -36,7 +36,6 @@ import {
   type Promised,
   partialDay,
 } from '../../rules/same-promise.ts'
-import type { CommitmentMention } from '../reply/parse-reply.ts'
 import { withdrawOlderEnd } from './call-off.ts'
 import type { ApplyRun } from './run.ts'
 
@@ -114,7 +113,11 @@ export function matchOpenCommitment(
       score >= SAME_PROMISE &&
       sharesStrongTerm(own, terms) &&
       !isOther &&
-      !(mode === 'commitment' && isOtherDeed([mention.text, own], [row.statement, terms]))
+      !(
+        mode === 'commitment' &&
+        isOtherDeed([mention.text, own], [row.statement, terms]) &&
+        !isMovedHere(run, row, mention)
+      )
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
     const isMeant =
       mode === 'mention'
@@ -127,26 +130,15 @@ export function matchOpenCommitment(
   return best?.row
 }
 
-/** The promise that a reminder on the same line moved to this day, with whatever verb the reply lists it once more. */
-export function movedCommitment(
-  run: ApplyRun,
-  { text, dueDate, evidence }: PromiseMention,
-  { ownerId, calledId }: MatchOptions,
-): ItemRow | undefined {
-  const isMeant = ([{ due, evidence: lines }, row]: [CommitmentMention, ItemRow]) => {
-    const { terms, nameTokens } = withTerms(run, row)
-    return (
+/** Models also list a promise that was moved as one for its new day, at times with another verb. */
+export const isMovedHere = (run: ApplyRun, { id }: ItemRow, { dueDate, evidence }: PromiseMention): boolean =>
+  !run.commitmentCache.repeated.has(id) &&
+  [...run.moved].some(
+    ([{ due, evidence: lines }, row]) =>
+      row.id === id &&
       partialDay(due) === dueDate &&
-      lines.some(line => evidence.some(({ utteranceId }) => utteranceId === line.utteranceId)) &&
-      row.status === 'active' &&
-      isOwedBy(row, ownerId ?? '') &&
-      !isForSomebodyElse(row, { counterpartyId: calledId }) &&
-      !run.commitmentCache.repeated.has(row.id) &&
-      areAboutSameThing([text, withoutNameTokens(promiseTerms(text, []), nameTokens)], [row.statement, terms])
-    )
-  }
-  return [...run.moved].find(isMeant)?.[1]
-}
+      lines.some(line => evidence.some(({ utteranceId }) => utteranceId === line.utteranceId)),
+  )
 
 /** Whether this is the note's task that was found to be the same promise. */
 export const isItsTask = (run: ApplyRun, row: ItemRow, [told]: readonly EvidenceRef[]): boolean =>

@@ -9,7 +9,7 @@ import { EMPLOYMENT_PREDICATES, soundsLikePastJob } from '../../rules/employment
 import { partialDay, wordingOf } from '../../rules/same-promise.ts'
 import { replaceSelfWord } from '../../rules/statements.ts'
 import type { ExtractedItem } from '../reply/parse-reply.ts'
-import { matchOpenCommitment, movedCommitment, repeatCommitment } from './commitment-matching.ts'
+import { matchOpenCommitment, repeatCommitment } from './commitment-matching.ts'
 import { type ReadItem, recogniseItems, storedFromLines, toldKey } from './earlier-reading.ts'
 import {
   idsOverTime,
@@ -190,14 +190,13 @@ function addToOpenCommitment(
 ): boolean {
   const dueDate = partialDay(item.due)
   const said = { text: wordingOf(item.statement, item.object), dueDate, evidence }
-  const options = {
+  const open = matchOpenCommitment(run, said, {
     mode: 'commitment',
     ownerId: subject.id,
     counterpartyId: realId(counterparty),
     calledId: counterparty?.id,
     ignoredNames: distinctValues([item.counterparty, item.owner]),
-  } as const
-  const open = matchOpenCommitment(run, said, options) ?? movedCommitment(run, said, options)
+  })
   if (!open) return false
   repeatCommitment(run, open, evidence, open.due_date ? null : dueDate)
   return true

@@ -23,7 +23,7 @@ import { isForSomebodyElse, isOtherStep, promisedBy } from '../../rules/commitme
 import { isSameMatterAs } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
-import { isAwaited, isItsTask, moveDueDate } from './commitment-matching.ts'
+import { isAwaited, isItsTask, isMovedHere, moveDueDate } from './commitment-matching.ts'
 import { followUpNewCommitment } from './commitments.ts'
 import { isUnsettledId } from './resolve-mention.ts'
 import { type ApplyRun, auditRun, type Outcome, provenance, sourceLine } from './run.ts'
@@ -211,7 +211,8 @@ function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem, evidenc
     isAwaited(run, row, promised) &&
     mayBeSamePromise(promisedBy(row), promised) &&
     (isItsTask(run, row, evidence) ||
-      (!hasOtherTask(run.db, row, evidence, run.noteTasks) && !isOtherStep(run, row, proposed)))
+      (!hasOtherTask(run.db, row, evidence, run.noteTasks) &&
+        (isMovedHere(run, row, promised) || !isOtherStep(run, row, proposed))))
   )
 }
 
