@@ -103,10 +103,14 @@ const DEEDS = [
   ],
   [
     'mak|made|prepar|writ|written|wrote|draft|creat|finish',
-    '(?:vor|auf)?(?:zu|ge)?(?:bereit|schreib|schrieb|mach|erstell)',
+    '(?:vor|auf)?(?:zu|ge)?(?:bereit|schreib|schrieb|mach|erstell|verfass)',
     '作|準備|用意|書[くき]|仕上',
   ],
-  ['check|review|read|proofread|confirm', '(?:über|durch)?(?:zu|ge)?(?:prüf|les|lies)', '確認|読|見直'],
+  [
+    'check|review|read|proofread|confirm|look',
+    '(?:über|durch)?(?:zu|ge)?(?:prüf|les|lies|schau)',
+    '確認|読|見直',
+  ],
 ].map(([english, german, japanese]) => {
   const latin = `(?<!(?:\\b(?:the|an?|his|her|their)|['’]s) .*)(?i:${english})(?:e?[sd]?|ing)|(?:${german})e?[nt]`
   return new RegExp(`(?<!\\p{L})(?:${latin})(?!\\p{L})|${japanese}`, 'gu')
