@@ -887,13 +887,12 @@ test('of two steps with the same thing, the one that was done is asked about', a
 
 test('a promise that is moved is listed once more with another verb, but what is promised beside it is new', async () => {
   const { db, hold, replies, saveMeeting, runJobs } = await scripted()
-  const report = { object: 'the report' }
-  await hold('one', 1, ['Me', 'You get the report', ...promise('self', 'Ada sends the report', report)])
+  await hold('one', 1, ['Me', 'You get the report', ...promise('self', 'Ada sends the report')])
   const line = 'You get the report on Friday, and I will call the lab about it'
   const evidence = [{ u: 1, quote: line }]
   const due = '2026-03-06'
   const items = [
-    { ...promise('self', 'Ada will finish the report', report)[1], due, evidence },
+    { ...promise('self', 'Ada will finish the report')[1], due, evidence },
     { ...promise('self', 'Ada will call the lab about the report')[1], due, evidence },
   ]
   const reminder = { commitment: 'C1', owner: 'self', statement: 'Ada sends the report', due, evidence }

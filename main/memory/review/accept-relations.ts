@@ -7,7 +7,7 @@ import { nowIso, today } from '../db/times.ts'
 import { addRelationEvidence } from '../rows/add-evidence.ts'
 import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
 import { endToldOn, leaveEndedJobs, leaveJob, startJob } from '../rows/jobs.ts'
-import { changesOf } from '../rows/proposals.ts'
+import { changesOf, getProposalRow } from '../rows/proposals.ts'
 import {
   areOnOtherProjects,
   currentEmployment,
@@ -135,7 +135,7 @@ function endRelation(decided: Decided, relation: RelationRow): void {
   // once the end is stored, they would seem to have begun after it
   const copies = copiesOf(db, relation).filter(
     copy =>
-      (knownSince(db, copy) < validTo || (copy.type === 'client_of' && heardIn(db, copy).length === 0)) &&
+      (knownSince(db, copy) < validTo || wasClientBefore(decided, copy)) &&
       heardSince(copy).length === 0 &&
       !areOnOtherProjects({ type: copy.type, contextId: copy.context_id }, change.relation),
   )
@@ -157,6 +157,14 @@ function endRelation(decided: Decided, relation: RelationRow): void {
     after: { status, validTo },
     undo: { kind: 'restore_relation', payload: { row: relation, roles } },
   })
+}
+
+/** What only a note told is known since it was accepted, which may be after the end. */
+function wasClientBefore(decided: Decided, copy: RelationRow): boolean {
+  const { db } = decided
+  if (copy.type !== 'client_of' || copy.valid_from || heardIn(db, copy).length > 0) return false
+  const told = getProposalRow(db, copy.proposal_id ?? '')?.created_at ?? copy.created_at
+  return told <= toldAt(decided)
 }
 
 const isNextJobTold = ({ proposal }: Decided, { from_id, to_id }: RelationRow) =>

@@ -107,7 +107,7 @@ const DEEDS = [
     '作|準備|用意|書[くき]|仕上',
   ],
   [
-    'check|review|read|proofread|confirm|look',
+    'check|review|read|proofread|confirm|look(?!\\w* (?:for|after)\\b)',
     '(?:über|durch)?(?:zu|ge)?(?:prüf|les|lies|schau)',
     '確認|読|見直',
   ],
@@ -134,7 +134,7 @@ function rootsOf([statement, terms]: Told): string[] {
     term
       .replace(/(?<=^(?:an|ab|auf|aus|ein|vor|mit))zu/, '')
       .replace(/(?<=...)(?:ing|e?s)$/, '')
-      .replace(/(.)\1$/, '$1')
+      .replace(/([bdgmnpt])\1$/, '$1')
       .replace(/(?<=...)(?:e?[ntd]|i|y)$/, ''),
   )
   const particle = PARTICLE.exec(statement)?.[0]
@@ -150,6 +150,14 @@ export function isOtherDeed(a: Told, b: Told): boolean {
     (deed !== undefined || own.some(root => !told.includes(root))) &&
     (other !== undefined || told.some(root => !own.includes(root)))
   )
+}
+
+/** Whether both are about the same thing, whatever is done with it: "finish the report" and "send the report". */
+export function nameSameThing(a: Told, b: Told): boolean {
+  const [thing, other] = [a, b].map(([statement, terms]) =>
+    thingIn(statement).findLast(term => terms.includes(term)),
+  )
+  return thing !== undefined && thing === other
 }
 
 /** Whether what both tell begins with the same thing; Japanese names it last. */

@@ -14,8 +14,10 @@ const isCompared = ({ kind, predicate = '' }: Told) =>
 
 /** Many statements have them, whatever they are about. */
 const USUAL_WORDS = `
-  decided prefers team board handles organises moves charge 決定 希望 beschlossen entschieden vereinbart einig vorstand
-  bevorzugt hätte gern gerne findet statt verantwortlich zuständig übernimmt macht ${LITTLE_WORDS}`
+  decided prefers team 決定 希望 beschlossen entschieden vereinbart einig bevorzugt hätte gern gerne findet statt ${LITTLE_WORDS}`
+/** Beside a name, they only say that somebody does it. */
+const DOING =
+  'handles organises runs leads charge verantwortlich zuständig übernimmt macht leitet organisiert'
 
 /** The words of names, stemmed like those of statements. */
 export interface KnownNames {
@@ -39,8 +41,9 @@ export function isSameMatter(
     return !!before && after !== undefined && !/ (?:in|on) $/.test(before) && !after.startsWith('で')
   }
   if (telling.length > 0 && /^\p{Lu}/u.test(value) && [a, b].some(isThing)) return true
+  const usual = telling.length > 0 ? [USUAL_WORDS] : [USUAL_WORDS, DOING]
   const termsOf = ({ statement }: Told) =>
-    withoutNameTokens(promiseTerms(statement, [...names, value, USUAL_WORDS]), known.all)
+    withoutNameTokens(promiseTerms(statement, [...names, value, ...usual]), known.all)
   const [first, second] = [termsOf(a), termsOf(b)]
   return first.length === 0 || second.length === 0 || first.some(term => second.includes(term))
 }

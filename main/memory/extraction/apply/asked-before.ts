@@ -150,7 +150,9 @@ function isAddition(
       : [],
   )
   if (who!.length > 0 && before!.length > 0) return who!.some(name => !before!.includes(name))
-  const alike = answers.filter(({ item }) => item?.predicate === change.item?.predicate)
+  const alike = answers.filter(
+    other => other.item?.predicate === change.item?.predicate && isAnswered(change, other),
+  )
   const [text, former] = [[change], [answered, ...alike]].map(told =>
     told.flatMap(({ evidence }) => evidence.map(({ quote }) => quote.toLowerCase())).join('\n'),
   )

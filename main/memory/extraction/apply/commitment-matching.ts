@@ -23,6 +23,7 @@ import {
   areAboutSameThing,
   isOtherDeed,
   jaccardScore,
+  nameSameThing,
   nameTokenSet,
   promiseTerms,
   SAME_PROMISE,
@@ -109,15 +110,13 @@ export function matchOpenCommitment(
       !row.counterparty_id &&
       score < 1 &&
       !areAboutSameThing([mention.text, own], [row.statement, terms])
+    const isMoved = mode === 'commitment' && isMovedHere(run, row, mention)
     const isAlike =
-      score >= SAME_PROMISE &&
-      sharesStrongTerm(own, terms) &&
-      !isOther &&
-      !(
-        mode === 'commitment' &&
-        isOtherDeed([mention.text, own], [row.statement, terms]) &&
-        !isMovedHere(run, row, mention)
-      )
+      (isMoved && nameSameThing([mention.text, own], [row.statement, terms])) ||
+      (score >= SAME_PROMISE &&
+        sharesStrongTerm(own, terms) &&
+        !isOther &&
+        !(mode === 'commitment' && !isMoved && isOtherDeed([mention.text, own], [row.statement, terms])))
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
     const isMeant =
       mode === 'mention'
