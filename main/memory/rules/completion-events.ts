@@ -13,19 +13,14 @@ function fitOfDelivery(delivered: string, { row, terms, nameTokens }: OpenCommit
 /** The promise that was kept; of equals the one that shares most words with the report, names too, else the first. */
 export function promiseKeptBy(delivered: string, open: readonly OpenCommitment[]): ItemRow | undefined {
   const said = promiseTerms(delivered, [])
-  const shared = ({ row, terms, nameTokens }: OpenCommitment) => {
-    const unnamed = withoutNameTokens(said, nameTokens)
-    // of "check the offer" and "send the offer", the one that was done, unless it was for somebody else
-    const isDeed = !isOtherDeed([delivered, unnamed], [row.statement, terms])
-    return (
-      2 * (said.length - unnamed.length) +
-      unnamed.filter(term => terms.includes(term)).length +
-      (isDeed ? 1.5 : 0)
-    )
-  }
+  const shared = ({ terms, nameTokens }: OpenCommitment) =>
+    said.filter(term => nameTokens.has(term) || terms.includes(term)).length
+  // of "check the offer" and "send the offer", the one that was done
+  const isDone = ({ row, terms, nameTokens }: OpenCommitment) =>
+    !isOtherDeed([delivered, withoutNameTokens(said, nameTokens)], [row.statement, terms])
   return best(open, promise => {
     const fit = fitOfDelivery(delivered, promise)
-    return fit && fit * (1 + shared(promise) / 1000)
+    return fit && fit * (1 + (shared(promise) + (isDone(promise) ? 0.5 : 0)) / 1000)
   })?.row
 }
 

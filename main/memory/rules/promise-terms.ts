@@ -157,7 +157,12 @@ export function nameSameThing(a: Told, b: Told): boolean {
   const [thing, other] = [a, b].map(([statement, terms]) =>
     thingIn(statement).findLast(term => terms.includes(term)),
   )
-  return thing !== undefined && thing === other
+  const [all, others] = [a, b].map(([, terms]) => withoutNameTokens(terms, SAYS_NOTHING))
+  return (
+    thing !== undefined &&
+    thing === other &&
+    (all!.every(term => others!.includes(term)) || others!.every(term => all!.includes(term)))
+  )
 }
 
 /** Whether what both tell begins with the same thing; Japanese names it last. */

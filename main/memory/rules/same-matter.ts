@@ -16,8 +16,7 @@ const isCompared = ({ kind, predicate = '' }: Told) =>
 const USUAL_WORDS = `
   decided prefers team 決定 希望 beschlossen entschieden vereinbart einig bevorzugt hätte gern gerne findet statt ${LITTLE_WORDS}`
 /** Beside a name, they only say that somebody does it. */
-const DOING =
-  'handles organises runs leads charge verantwortlich zuständig übernimmt macht leitet organisiert'
+const DOING = 'handles organises leads charge verantwortlich zuständig übernimmt macht leitet organisiert'
 
 /** The words of names, stemmed like those of statements. */
 export interface KnownNames {

@@ -58,7 +58,7 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, given: Ext
     }
   }
   const reply = run.noteId ? followTasks(run, given) : given
-  moveDueDates(run, reply.reminders)
+  moveDueDates(run, reply)
   noteKeptPromises(run, reply.completions)
   for (const outcome of applyItems(run, reply.items)) if (outcome) result[outcome]++
   phase(jobsToldOnce(run, reply), applyRelation)

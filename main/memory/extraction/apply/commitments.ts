@@ -10,9 +10,10 @@ import { evidenceForTarget, evidenceViews } from '../../rows/evidence.ts'
 import { getItemRow, insertItem } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { newChange, waitingChanges, withdrawChange } from '../../rows/waiting-changes.ts'
+import { isOtherStep } from '../../rules/commitment-terms.ts'
 import { findCompletionEvent, promiseKeptBy } from '../../rules/completion-events.ts'
 import { partialDay } from '../../rules/same-promise.ts'
-import type { CommitmentMention, Withdrawal } from '../reply/parse-reply.ts'
+import type { CommitmentMention, ExtractionReply, Withdrawal } from '../reply/parse-reply.ts'
 import { proposeCallOff } from './call-off.ts'
 import {
   absorbLaterMentions,
@@ -47,13 +48,21 @@ export function noteKeptPromises(run: ApplyRun, completions: readonly Commitment
 }
 
 /** Before the items are applied: models also list a promise that was moved as a commitment for its new day. */
-export function moveDueDates(run: ApplyRun, reminders: readonly CommitmentMention[]): void {
+export function moveDueDates(run: ApplyRun, { reminders, items }: ExtractionReply): void {
   for (const reminder of reminders) {
     const commitment = commitmentByRef(run, reminder.ref)
     const dueDate = partialDay(reminder.due)
     if (!commitment || !dueDate) continue
     moveDueDate(run, commitment, dueDate, evidenceEntries(run, reminder.evidence))
-    run.moved.set(reminder, commitment)
+    // with its own verb, it needs no other
+    const isListed = items.some(
+      item =>
+        item.kind === 'commitment' &&
+        partialDay(item.due) === dueDate &&
+        item.evidence.some(line => reminder.evidence.some(other => other.utteranceId === line.utteranceId)) &&
+        !isOtherStep(run, commitment, { ...item, objectText: item.object }),
+    )
+    if (!isListed) run.moved.set(reminder, commitment)
   }
 }
 
