@@ -905,6 +905,23 @@ test('a promise that is moved is listed once more with another verb, but what is
   ])
 })
 
+test('what is promised with a moved promise, in the same words or about a longer-named thing, is new', async () => {
+  for (const [known, ...listed] of [
+    ['Ada wird den Bericht schicken', 'Ada wird den Bericht fertigstellen', 'Ada wird den Vertrag schicken'],
+    ['Ada will send the report', 'Ada will finish the budget report'],
+  ] as const) {
+    const { db, hold, replies, saveMeeting, runJobs } = await scripted()
+    await hold('one', 1, ['Me', 'You get it', ...promise('self', known)])
+    const line = { due: '2026-03-06', evidence: [{ u: 1, quote: 'Both will be there on Friday' }] }
+    const items = listed.map(statement => ({ ...promise('self', statement)[1], ...line }))
+    const reminder = { commitment: 'C1', owner: 'self', statement: known, ...line }
+    replies.set('two', JSON.stringify({ items, reminders: [reminder] }))
+    saveMeeting({ id: 'two', date: '2026-03-04T10:00:00.000Z', lines: [['Me', line.evidence[0]!.quote]] })
+    await runJobs()
+    expect(db.column('SELECT statement FROM items')).toContain(listed.at(-1))
+  }
+})
+
 test('a promise to one of two people gets the day that is told later, and is the one that was kept', async () => {
   const { ctx, db, hold, summaries } = await scripted()
   for (const name of ['Anna Berg', 'Tom Okafor'])

@@ -161,6 +161,8 @@ export function nameSameThing(a: Told, b: Told): boolean {
   return (
     thing !== undefined &&
     thing === other &&
+    // the budget report is another one
+    Math.abs(all!.length - others!.length) <= 1 &&
     (all!.every(term => others!.includes(term)) || others!.every(term => all!.includes(term)))
   )
 }
