@@ -12,7 +12,6 @@ import {
 } from '../prompts/meeting-extraction-prompt.ts'
 import { listEntityRows, rowAliases } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
-import { knownNames } from '../rules/same-matter.ts'
 import { roleDisambiguator } from '../search/names/role-line.ts'
 import type { SpeakerRosterEntry } from './apply/run.ts'
 import { knownBefore } from './known-items.ts'
@@ -92,7 +91,7 @@ export async function readMeeting(
     const reply = readExtraction(text, window)
     replies.push(reply)
     const saidBefore = withItemChanges(items, readItemChanges(text, items, window))
-    items = withItemsOfWindow(saidBefore, reply, knownNames(db))
+    items = withItemsOfWindow(saidBefore, reply)
   }
   return {
     reply: { ...mergeExtractionWindows(replies), items },

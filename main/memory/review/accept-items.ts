@@ -341,7 +341,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
       ? isForSomebodyElse(row, item) ||
         hasOtherTask(db, row, evidence, tasks) ||
         isOtherStep({ ...decided, selfName: null }, row, item)
-      : !isSameMatterAs(decided, row, item)
+      : !isSameMatterAs(decided.names, row, item)
   const standing = standingItems(db, dedupeKey, supersedes).filter(
     row => !(told?.noteId && isTicked(db, row)) && !isOther(row),
   )

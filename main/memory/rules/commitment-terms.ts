@@ -4,7 +4,7 @@ import { distinctValues } from '../../../common/values.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { mayBeName } from './plausible-names.ts'
-import { isOtherDeed, nameTokenSet, promiseTerms, withoutNameTokens } from './promise-terms.ts'
+import { isOtherMatter, nameTokenSet, promiseTerms } from './promise-terms.ts'
 import { type Promised, wordingOf } from './same-promise.ts'
 
 /** Whose names don't count as words of a promise. */
@@ -48,15 +48,17 @@ export const isForSomebodyElse = (
 
 /** "Check the offer" is another promise than "send the offer", though both are filed as "offer". */
 export function isOtherStep(known: Names, row: ItemRow, item: ProposedItem): boolean {
-  const { terms, nameTokens } = withTerms(known, row)
-  const told = promiseTerms(wordingOf(item.statement, item.objectText), [
-    known.names.name(item.counterpartyId),
-  ])
-  return isOtherDeed([item.statement, withoutNameTokens(told, nameTokens)], [row.statement, terms])
+  const names = [...namesIn(known, row), known.names.name(item.counterpartyId)]
+  return isOtherMatter(item.statement, row.statement, nameTokenSet(names), item.objectText ?? '')
 }
 
-export function withTerms({ names, selfName }: Names, row: ItemRow): OpenCommitment {
-  const ids = [row.owner_id, row.counterparty_id, row.subject_id, row.context_project_id]
-  const commitmentNames = distinctValues([...ids.map(id => names.name(id)), selfName])
+const namesIn = ({ names, selfName }: Names, row: ItemRow) =>
+  distinctValues([
+    ...[row.owner_id, row.counterparty_id, row.subject_id, row.context_project_id].map(id => names.name(id)),
+    selfName,
+  ])
+
+export function withTerms(known: Names, row: ItemRow): OpenCommitment {
+  const commitmentNames = namesIn(known, row)
   return { row, terms: promiseTerms(textOf(row), commitmentNames), nameTokens: nameTokenSet(commitmentNames) }
 }

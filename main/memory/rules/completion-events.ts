@@ -1,7 +1,13 @@
 import type { MemoryDb } from '../db/memory-db.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { type Names, type OpenCommitment, promisedBy, withTerms } from './commitment-terms.ts'
-import { deliveryScore, isOtherDeed, promiseTerms, SAME_PROMISE, withoutNameTokens } from './promise-terms.ts'
+import {
+  deliveryScore,
+  isOtherMatter,
+  promiseTerms,
+  SAME_PROMISE,
+  withoutNameTokens,
+} from './promise-terms.ts'
 import { mayBeSamePromise } from './same-promise.ts'
 
 /** How surely a reported delivery is that of a promise; 0 when it is not. */
@@ -16,8 +22,7 @@ export function promiseKeptBy(delivered: string, open: readonly OpenCommitment[]
   const shared = ({ terms, nameTokens }: OpenCommitment) =>
     said.filter(term => nameTokens.has(term) || terms.includes(term)).length
   // of "check the offer" and "send the offer", the one that was done
-  const isDone = ({ row, terms, nameTokens }: OpenCommitment) =>
-    !isOtherDeed([delivered, withoutNameTokens(said, nameTokens)], [row.statement, terms])
+  const isDone = ({ row, nameTokens }: OpenCommitment) => !isOtherMatter(delivered, row.statement, nameTokens)
   return best(open, promise => {
     const fit = fitOfDelivery(delivered, promise)
     return fit && fit * (1 + (shared(promise) + (isDone(promise) ? 0.5 : 0)) / 1000)

@@ -16,13 +16,6 @@ export const STOP_WORDS = new Set(
     には のは では から まで けど だっ った たの 何を 何が 何で なに どう どの 誰が いつ さん 前回 最初`),
 )
 
-/** They tell as little as "decided" does, but some deliveries find their promise only by them. */
-export const LITTLE_WORDS = `
-  der die das den dem des diese ein eine einen einem einer ist sind sein wird werden wurde wurden hat haben muss will
-  soll möchte sich dass es und für von vom am im ab an auf in mit bei bis zu zum zur per noch jetzt endlich heute morgen
-  woche versprochen kümmert darum montag dienstag mittwoch donnerstag freitag samstag sonntag saturday sunday needs
-  going finally responsible care 約束 担当 月曜日 火曜日 水曜日 木曜日 金曜日 土曜日`
-
 /** A pair of characters that is Japanese grammar, or half of it: all hiragana, or a word's edge and a particle or ending. */
 export const JAPANESE_GRAMMAR = /^[ぁ-ん何誰]+$|[はがをにのとでへやもかてっしすさ]/
 /** 引っ越し, 貸し出し: between two characters, these kana belong to the word. */

@@ -19,12 +19,11 @@ import {
   withTerms,
 } from '../../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../../rules/completion-events.ts'
+import { grammarOf, wordsOf } from '../../rules/grammar-words.ts'
 import {
   areAboutSameThing,
-  isOtherDeed,
+  isOtherMatter,
   jaccardScore,
-  nameSameThing,
-  nameTokenSet,
   promiseTerms,
   SAME_PROMISE,
   sharesStrongTerm,
@@ -52,8 +51,6 @@ export interface CommitmentCache {
   /** Items that were absorbed since. */
   removed: Set<string>
   deliveries?: Map<string, string>
-  /** The words of everybody's names. */
-  people?: ReadonlySet<string>
   /** Commitments that this reading gave evidence to. */
   repeated: Set<string>
   /** By commitment, which of the note's tasks is the same. */
@@ -80,6 +77,7 @@ const differ = (...ids: Array<string | null | undefined>) =>
 
 /** What somebody said about a promise. */
 interface PromiseMention extends Promised {
+  statement: string
   evidence: readonly EvidenceRef[]
 }
 
@@ -101,7 +99,10 @@ export function matchOpenCommitment(
     if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
     if (isForSomebodyElse(row, { counterpartyId: calledId })) continue
     const own = withoutNameTokens(said, nameTokens)
-    const score = mode === 'mention' ? tokenOverlap(own, terms) : likeness(run, own, terms)
+    const score =
+      mode === 'mention'
+        ? tokenOverlap(own, terms)
+        : likeness([mention.statement, row.statement], nameTokens, own, terms)
     if (score <= (best?.score ?? 0)) continue
     // the user's own task "Budget review" isn't the figures for it, which somebody is to get
     const isOther =
@@ -109,14 +110,14 @@ export function matchOpenCommitment(
       !row.source_meeting_id &&
       !row.counterparty_id &&
       score < 1 &&
-      !areAboutSameThing([mention.text, own], [row.statement, terms])
+      !areAboutSameThing(own, terms)
     const isMoved = mode === 'commitment' && isMovedHere(run, row, mention)
     const isAlike =
-      (isMoved && nameSameThing([mention.text, own], [row.statement, terms])) ||
+      (isMoved && areAboutSameThing(own, terms)) ||
       (score >= SAME_PROMISE &&
         sharesStrongTerm(own, terms) &&
         !isOther &&
-        !(mode === 'commitment' && !isMoved && isOtherDeed([mention.text, own], [row.statement, terms])))
+        !(mode === 'commitment' && !isMoved && isOtherMatter(mention.statement, row.statement, nameTokens)))
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
     const isMeant =
       mode === 'mention'
@@ -250,7 +251,11 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
       mention.row.id !== commitment.id &&
       sharesStrongTerm(terms, mention.terms) &&
       !(keptAt && mention.row.observed_at >= keptAt) &&
-      isAbout(run, commitment, terms, { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) }) &&
+      isAbout(
+        commitment,
+        { terms, nameTokens },
+        { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) },
+      ) &&
       haveSameMarks(promisedBy(commitment), promisedBy(mention.row)),
   )
   const isPromise = ({ row }: LaterMention) => row.kind === 'commitment'
@@ -272,9 +277,8 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
 }
 
 function isAbout(
-  run: ApplyRun,
   commitment: ItemRow,
-  promised: string[],
+  { terms: promised, nameTokens }: Omit<OpenCommitment, 'row'>,
   { row, terms }: LaterMention,
 ): boolean {
   const owner = commitment.owner_id ?? commitment.subject_id
@@ -282,8 +286,8 @@ function isAbout(
     return (
       isOwedBy(row, owner) &&
       !differ(row.counterparty_id, commitment.counterparty_id) &&
-      likeness(run, terms, promised) >= SAME_PROMISE &&
-      !isOtherDeed([row.statement, terms], [commitment.statement, promised])
+      likeness([row.statement, commitment.statement], nameTokens, terms, promised) >= SAME_PROMISE &&
+      !isOtherMatter(row.statement, commitment.statement, nameTokens)
     )
   if (tokenOverlap(terms, promised) < SAME_PROMISE) return false
   if (!row.owner_id) return owner === SELF_ID || [owner, SELF_ID].includes(row.subject_id)
@@ -291,14 +295,11 @@ function isAbout(
   return whose.includes(row.owner_id)
 }
 
-/** Of two promises: "Send Anna the signed Berlin contract" and "… the signed Munich contract" share a name, but no thing. */
-function likeness({ db, commitmentCache: cache }: ApplyRun, a: string[], b: string[]): number {
-  const shared = a.filter(term => b.includes(term))
-  // "the contract" may be "the signed contract"
-  if ([a.length, b.length].includes(shared.length)) return jaccardScore(a, b)
-  cache.people ??= nameTokenSet(db.column(`SELECT name FROM entity_index WHERE kind = 'person'`))
-  const names = new Set(shared.filter(term => cache.people!.has(term)))
-  return jaccardScore(withoutNameTokens(a, names), withoutNameTokens(b, names))
+/** Of two promises, grammar aside. */
+function likeness(statements: string[], nameTokens: ReadonlySet<string>, ...terms: string[][]): number {
+  const isGrammar = grammarOf(withoutNameTokens(statements.flatMap(wordsOf), nameTokens))
+  const [own = [], other = []] = terms.map(each => each.filter(term => !isGrammar(term)))
+  return jaccardScore(own, other)
 }
 
 /** Newest first; what is finished comes last. */

@@ -189,7 +189,8 @@ function addToOpenCommitment(
   evidence: EvidenceRef[],
 ): boolean {
   const dueDate = partialDay(item.due)
-  const said = { text: wordingOf(item.statement, item.object), dueDate, evidence }
+  const { statement } = item
+  const said = { statement, text: wordingOf(statement, item.object), dueDate, evidence }
   const open = matchOpenCommitment(run, said, {
     mode: 'commitment',
     ownerId: subject.id,

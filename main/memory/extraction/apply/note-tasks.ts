@@ -12,11 +12,10 @@ import { isForSomebodyElse, type OpenCommitment, promisedBy, textOf } from '../.
 import {
   areAboutSameThing,
   deliveryScore,
-  hasOtherVerb,
+  isOtherMatter,
   nameTokenSet,
   promiseTerms,
   stemOf,
-  thingIn,
   withoutNameTokens,
 } from '../../rules/promise-terms.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
@@ -175,8 +174,8 @@ function calledAsBefore(
           counterpartyId: whom ?? run.noteEntityId,
           contextProjectId: project,
         }) &&
-        saysLess(item.statement, withoutNameTokens(terms, promise.nameTokens), promise) &&
-        !hasOtherVerb(`${line} ${item.statement}`, promise.row.statement) &&
+        saysLess(withoutNameTokens(terms, promise.nameTokens), promise.terms) &&
+        !isOtherMatter(item.statement, promise.row.statement, promise.nameTokens) &&
         mayBe(promise.row),
     )?.row
   if (!same) return item
@@ -185,10 +184,8 @@ function calledAsBefore(
 }
 
 /** "The contract" may be "the contract after the review", but "review the contract" and "the review" aren't. */
-const saysLess = (statement: string, task: readonly string[], { row, terms }: OpenCommitment) =>
-  task.every(term => terms.includes(term)) &&
-  areAboutSameThing([statement, task], [row.statement, terms]) &&
-  thingIn(row.statement).every(term => task.includes(term) || !terms.includes(term))
+const saysLess = (task: readonly string[], promise: readonly string[]) =>
+  task.every(term => promise.includes(term)) && areAboutSameThing(task, promise)
 
 /** The shortest first, which says least besides. */
 const promisedInMeetings = (run: ApplyRun) =>

@@ -199,13 +199,13 @@ function isSaidAgain(
   if (row.id === known?.id || isSingleValuedPredicate(row.predicate)) return true
   // an older meeting that is read again tells of the time before
   const hasReturned = row.status === 'superseded' && known && known.observed_at < run.observedAt
-  return !hasReturned && isSameMatterAs(run, row, proposed)
+  return !hasReturned && isSameMatterAs(run.names, row, proposed)
 }
 
 /** A promise that was kept before, or is for another day, is no proof of the one that is made now. */
 function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem, evidence: EvidenceRef[]): boolean {
   const { statement, objectText, dueDate } = proposed
-  const promised = { text: wordingOf(statement, objectText), dueDate, evidence }
+  const promised = { statement, text: wordingOf(statement, objectText), dueDate, evidence }
   return (
     !isForSomebodyElse(row, proposed) &&
     isAwaited(run, row, promised) &&

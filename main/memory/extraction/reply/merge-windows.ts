@@ -1,8 +1,8 @@
 import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
 import { mayBeSameName } from '../../rules/commitment-terms.ts'
-import { isOtherDeed, jaccardScore, promiseTerms } from '../../rules/promise-terms.ts'
-import { isSameMatter, type KnownNames } from '../../rules/same-matter.ts'
+import { isOtherMatter, jaccardScore, nameTokenSet, promiseTerms } from '../../rules/promise-terms.ts'
+import { isSameMatter } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
 import type { ExtractedItem, ExtractionReply, VerifiedQuote } from './parse-reply.ts'
 
@@ -56,15 +56,11 @@ export function mergeExtractionWindows(replies: readonly ExtractionReply[]): Ext
 }
 
 /** The lines that two windows share are read twice, and worded differently each time. */
-export function withItemsOfWindow(
-  earlier: ExtractedItem[],
-  { items }: ExtractionReply,
-  known: KnownNames = { people: new Set(), all: new Set() },
-): ExtractedItem[] {
+export function withItemsOfWindow(earlier: ExtractedItem[], { items }: ExtractionReply): ExtractedItem[] {
   const merged = [...earlier]
   const repeated = new Set<number>()
   for (const item of items) {
-    let at = merged.findIndex(each => isSameItem(each, item, known))
+    let at = merged.findIndex(each => isSameItem(each, item))
     if (at < 0) {
       const scores = earlier.map((known, i) => (repeated.has(i) ? 0 : likenessOnSameLine(known, item)))
       const best = Math.max(0, ...scores)
@@ -96,10 +92,7 @@ const promiseOf = ({ statement, object, due }: ExtractedItem) => ({
 const namesOf = (a: ExtractedItem, b: ExtractedItem) =>
   distinctValues([a.subject, a.owner, b.owner, a.counterparty, b.counterparty])
 
-const toldBy = (item: ExtractedItem, names: readonly string[]) =>
-  [item.statement, promiseTerms(promiseOf(item).text, names)] as const
-
-function isSameItem(a: ExtractedItem, b: ExtractedItem, known: KnownNames): boolean {
+function isSameItem(a: ExtractedItem, b: ExtractedItem): boolean {
   const value = a.object ?? a.statement
   return (
     a.predicate === b.predicate &&
@@ -108,8 +101,8 @@ function isSameItem(a: ExtractedItem, b: ExtractedItem, known: KnownNames): bool
     (a.kind !== 'commitment' ||
       (mayBeSameName(a.counterparty, b.counterparty) &&
         mayBeSamePromise(promiseOf(a), promiseOf(b)) &&
-        !isOtherDeed(toldBy(a, namesOf(a, b)), toldBy(b, namesOf(a, b))))) &&
-    isSameMatter(a, b, { value, names: distinctValues([a.subject, a.project, b.project]), known })
+        !isOtherMatter(a.statement, b.statement, nameTokenSet(namesOf(a, b))))) &&
+    isSameMatter(a, b, distinctValues([a.subject, a.project, b.project]))
   )
 }
 
