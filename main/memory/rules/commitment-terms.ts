@@ -4,7 +4,7 @@ import { distinctValues } from '../../../common/values.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { mayBeName } from './plausible-names.ts'
-import { isOtherMatter, nameTokenSet, promiseTerms } from './promise-terms.ts'
+import { isOtherPromise, nameTokenSet, promiseTerms } from './promise-terms.ts'
 import { type Promised, wordingOf } from './same-promise.ts'
 
 /** Whose names don't count as words of a promise. */
@@ -49,7 +49,7 @@ export const isForSomebodyElse = (
 /** "Check the offer" is another promise than "send the offer", though both are filed as "offer". */
 export function isOtherStep(known: Names, row: ItemRow, item: ProposedItem): boolean {
   const names = [...namesIn(known, row), known.names.name(item.counterpartyId)]
-  return isOtherMatter(item.statement, row.statement, nameTokenSet(names), item.objectText ?? '')
+  return isOtherPromise(item.statement, row.statement, nameTokenSet(names), item.objectText ?? '')
 }
 
 const namesIn = ({ names, selfName }: Names, row: ItemRow) =>

@@ -3,7 +3,7 @@ import type { ItemRow } from '../db/row-types.ts'
 import { type Names, type OpenCommitment, promisedBy, withTerms } from './commitment-terms.ts'
 import {
   deliveryScore,
-  isOtherMatter,
+  isOtherPromise,
   promiseTerms,
   SAME_PROMISE,
   withoutNameTokens,
@@ -22,7 +22,8 @@ export function promiseKeptBy(delivered: string, open: readonly OpenCommitment[]
   const shared = ({ terms, nameTokens }: OpenCommitment) =>
     said.filter(term => nameTokens.has(term) || terms.includes(term)).length
   // of "check the offer" and "send the offer", the one that was done
-  const isDone = ({ row, nameTokens }: OpenCommitment) => !isOtherMatter(delivered, row.statement, nameTokens)
+  const isDone = ({ row, nameTokens }: OpenCommitment) =>
+    !isOtherPromise(delivered, row.statement, nameTokens)
   return best(open, promise => {
     const fit = fitOfDelivery(delivered, promise)
     return fit && fit * (1 + (shared(promise) + (isDone(promise) ? 0.5 : 0)) / 1000)

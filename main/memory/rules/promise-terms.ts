@@ -93,27 +93,29 @@ function wordsThatTell(statements: readonly string[], names: ReadonlySet<string>
   })
 }
 
-/** Whether two statements tell of different things, or of different deeds with one: each says what the other doesn't. */
-export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>, thing = ''): boolean {
+/** Whether each of two statements says something that the other doesn't. */
+export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>): boolean {
+  const [own = [], other = []] = wordsThatTell([a, b], names)
+  return saysMore(own, other) && saysMore(other, own)
+}
+
+/** The same of promises, which may also do another deed: "check the offer", and "send the offer". */
+export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>, thing = ''): boolean {
   const [own = [], other = [], called = []] = wordsThatTell([a, b, thing], names)
   // "sends the kitchen prices" may stand for "sends the offer", if both are filed as "offer"
-  if (
-    (saysMore(called, own) || saysMore(called, other)) &&
-    other.slice(0, 1).some(areLikeVerbs(own[0] ?? ''))
-  )
-    return false
-  return (saysMore(own, other) && saysMore(other, own)) || wasDone(own, other) || wasDone(other, own)
+  const isReworded = saysMore(called, own) || saysMore(called, other)
+  if (isReworded && areLikeVerbs(own[0] ?? '')(other[0] ?? '')) return false
+  return isOtherMatter(a, b, names) || wasDone(own, other) || wasDone(other, own)
 }
 
 const saysMore = (words: readonly string[], than: readonly string[]) =>
   words.some(word => !than.some(isSameWord(word)))
 
-/** "Sign the contract", but "send the signed contract". */
+/** "Review the contract", but "send the reviewed contract", or "the contract after the review". */
 function wasDone(words: readonly string[], told: readonly string[]): boolean {
-  const [deed = '', thing = ''] = words
-  const at = told.findIndex(isSameWord(deed))
-  if (at < 1 || !saysMore(told.slice(0, 1), words)) return false
-  return UNSPACED.test(deed) ? told.indexOf(thing) > 0 && told.indexOf(thing) < at : told[at] !== deed
+  const [at = -1, thingAt = -1] = words.slice(0, 2).map(word => told.findIndex(isSameWord(word)))
+  const isOrderOther = thingAt > 0 && thingAt < at
+  return at > 0 && saysMore(told.slice(0, 1), words) && (told[at] !== words[0] || isOrderOther)
 }
 
 /** Whether the shorter one names the first thing of the other; Japanese names it last. */

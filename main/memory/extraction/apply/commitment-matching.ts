@@ -22,7 +22,7 @@ import { findCompletionEvent } from '../../rules/completion-events.ts'
 import { grammarOf, wordsOf } from '../../rules/grammar-words.ts'
 import {
   areAboutSameThing,
-  isOtherMatter,
+  isOtherPromise,
   jaccardScore,
   promiseTerms,
   SAME_PROMISE,
@@ -117,7 +117,7 @@ export function matchOpenCommitment(
       (score >= SAME_PROMISE &&
         sharesStrongTerm(own, terms) &&
         !isOther &&
-        !(mode === 'commitment' && !isMoved && isOtherMatter(mention.statement, row.statement, nameTokens)))
+        !(mode === 'commitment' && !isMoved && isOtherPromise(mention.statement, row.statement, nameTokens)))
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
     const isMeant =
       mode === 'mention'
@@ -287,7 +287,7 @@ function isAbout(
       isOwedBy(row, owner) &&
       !differ(row.counterparty_id, commitment.counterparty_id) &&
       likeness([row.statement, commitment.statement], nameTokens, terms, promised) >= SAME_PROMISE &&
-      !isOtherMatter(row.statement, commitment.statement, nameTokens)
+      !isOtherPromise(row.statement, commitment.statement, nameTokens)
     )
   if (tokenOverlap(terms, promised) < SAME_PROMISE) return false
   if (!row.owner_id) return owner === SELF_ID || [owner, SELF_ID].includes(row.subject_id)

@@ -12,7 +12,7 @@ import { isForSomebodyElse, type OpenCommitment, promisedBy, textOf } from '../.
 import {
   areAboutSameThing,
   deliveryScore,
-  isOtherMatter,
+  isOtherPromise,
   nameTokenSet,
   promiseTerms,
   stemOf,
@@ -175,7 +175,7 @@ function calledAsBefore(
           contextProjectId: project,
         }) &&
         saysLess(withoutNameTokens(terms, promise.nameTokens), promise.terms) &&
-        !isOtherMatter(item.statement, promise.row.statement, promise.nameTokens) &&
+        !isOtherPromise(item.statement, promise.row.statement, promise.nameTokens) &&
         mayBe(promise.row),
     )?.row
   if (!same) return item

@@ -1,7 +1,7 @@
 import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
 import { mayBeSameName } from '../../rules/commitment-terms.ts'
-import { isOtherMatter, jaccardScore, nameTokenSet, promiseTerms } from '../../rules/promise-terms.ts'
+import { isOtherPromise, jaccardScore, nameTokenSet, promiseTerms } from '../../rules/promise-terms.ts'
 import { isSameMatter } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
 import type { ExtractedItem, ExtractionReply, VerifiedQuote } from './parse-reply.ts'
@@ -101,7 +101,7 @@ function isSameItem(a: ExtractedItem, b: ExtractedItem): boolean {
     (a.kind !== 'commitment' ||
       (mayBeSameName(a.counterparty, b.counterparty) &&
         mayBeSamePromise(promiseOf(a), promiseOf(b)) &&
-        !isOtherMatter(a.statement, b.statement, nameTokenSet(namesOf(a, b))))) &&
+        !isOtherPromise(a.statement, b.statement, nameTokenSet(namesOf(a, b))))) &&
     isSameMatter(a, b, distinctValues([a.subject, a.project, b.project]))
   )
 }
