@@ -16,7 +16,7 @@ const PROMISE_STOP_WORDS = wordSet(`
   sends sending shares sharing gives giving provides providing prepares preparing delivers delivering gets getting
   makes making brings bringing puts putting takes taking commits confirms checks follows receives arrives comes coming
   送付 送信 提出 共有 準備 用意 作成 納品 確認 連絡 対応 受領 到着 完了 延期 変更 期限 締切 催促 遅延 以内 必要
-  发送 提交 分享 准备 今日 今週 今月 来週 来月 先日 先週 先月 明日 本日 昨日`)
+  仕上げる 发送 提交 分享 准备 今日 今週 今月 来週 来月 先日 先週 先月 明日 本日 昨日`)
 
 /** From this similarity on, two statements are about the same promise. */
 export const SAME_PROMISE = 0.6
@@ -108,8 +108,19 @@ export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>,
   return isOtherMatter(a, b, names) || wasDone(own, other) || wasDone(other, own)
 }
 
-const saysMore = (words: readonly string[], than: readonly string[]) =>
-  words.some(word => !than.some(isSameWord(word)))
+const lackedBy = (words: readonly string[]) => (word: string) => !words.some(isSameWord(word))
+
+const saysMore = (words: readonly string[], than: readonly string[]) => words.some(lackedBy(than))
+
+/** Whether a line names what the first promise has beyond the other: "finish the slides and send them" promises both. */
+export function isSaidToo(
+  line: string,
+  [a, b]: readonly [string, string],
+  names: ReadonlySet<string>,
+): boolean {
+  const [own = [], other = [], said = []] = wordsThatTell([a, b, line], names)
+  return saysMore(other, own) && own.filter(lackedBy(other)).some(word => !lackedBy(said)(word))
+}
 
 /** "Review the contract", but "send the reviewed contract", or "the contract after the review". */
 function wasDone(words: readonly string[], told: readonly string[]): boolean {
@@ -124,8 +135,9 @@ export function areAboutSameThing(a: readonly string[], b: readonly string[]): b
     .map(terms => terms.filter(term => !likeVerbs(term)))
     .map(terms => (UNSPACED.test(terms.join('')) ? terms.reverse() : terms))
     .sort((one, other) => one.length - other.length)
-  // "update the prices on the website" isn't "update the website"
-  const thing = more[fewer.length > 1 && fewer[0] === more[0] ? 1 : 0]
+  // "update the prices on the website" isn't "update the website", but other deeds may be done with one thing
+  const hasVerb = fewer.length > 1 && (fewer[0] === more[0] || fewer[1] === more[1])
+  const thing = more[Number(hasVerb)]
   return thing !== undefined && fewer.includes(thing)
 }
 

@@ -23,6 +23,7 @@ import { grammarOf, wordsOf } from '../../rules/grammar-words.ts'
 import {
   areAboutSameThing,
   isOtherPromise,
+  isSaidToo,
   jaccardScore,
   promiseTerms,
   SAME_PROMISE,
@@ -98,11 +99,9 @@ export function matchOpenCommitment(
     if (row.source_meeting_id === run.meeting?.id) continue
     if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
     if (isForSomebodyElse(row, { counterpartyId: calledId })) continue
-    const own = withoutNameTokens(said, nameTokens)
-    const score =
-      mode === 'mention'
-        ? tokenOverlap(own, terms)
-        : likeness([mention.statement, row.statement], nameTokens, own, terms)
+    const told = [withoutNameTokens(said, nameTokens), terms]
+    const [own = [], known = []] = tellingTerms([mention.statement, row.statement], nameTokens, told)
+    const score = mode === 'mention' ? tokenOverlap(own, known) : jaccardScore(own, known)
     if (score <= (best?.score ?? 0)) continue
     // the user's own task "Budget review" isn't the figures for it, which somebody is to get
     const isOther =
@@ -110,12 +109,12 @@ export function matchOpenCommitment(
       !row.source_meeting_id &&
       !row.counterparty_id &&
       score < 1 &&
-      !areAboutSameThing(own, terms)
+      !areAboutSameThing(own, known)
     const isMoved = mode === 'commitment' && isMovedHere(run, row, mention)
     const isAlike =
-      (isMoved && areAboutSameThing(own, terms)) ||
+      (isMoved && areAboutSameThing(own, known)) ||
       (score >= SAME_PROMISE &&
-        sharesStrongTerm(own, terms) &&
+        sharesStrongTerm(own, known) &&
         !isOther &&
         !(mode === 'commitment' && !isMoved && isOtherPromise(mention.statement, row.statement, nameTokens)))
     if (!isAlike && !wasGivenByParts(run, row.id, mention.evidence)) continue
@@ -131,13 +130,16 @@ export function matchOpenCommitment(
 }
 
 /** Models also list a promise that was moved as one for its new day, at times with another verb. */
-export const isMovedHere = (run: ApplyRun, { id }: ItemRow, { dueDate, evidence }: PromiseMention): boolean =>
-  !run.commitmentCache.repeated.has(id) &&
+export const isMovedHere = (run: ApplyRun, promise: ItemRow, mention: PromiseMention): boolean =>
+  !run.commitmentCache.repeated.has(promise.id) &&
   [...run.moved].some(
     ([{ due, evidence: lines }, row]) =>
-      row.id === id &&
-      partialDay(due) === dueDate &&
-      lines.some(line => evidence.some(({ utteranceId }) => utteranceId === line.utteranceId)),
+      row.id === promise.id &&
+      partialDay(due) === mention.dueDate &&
+      lines.some(line => mention.evidence.some(({ utteranceId }) => utteranceId === line.utteranceId)),
+  ) &&
+  !mention.evidence.some(({ quote }) =>
+    isSaidToo(quote, [mention.statement, promise.statement], withTerms(run, promise).nameTokens),
   )
 
 /** Whether this is the note's task that was found to be the same promise. */
@@ -282,24 +284,25 @@ function isAbout(
   { row, terms }: LaterMention,
 ): boolean {
   const owner = commitment.owner_id ?? commitment.subject_id
+  const statements = [row.statement, commitment.statement]
+  const [own = [], known = []] = tellingTerms(statements, nameTokens, [terms, promised])
   if (row.kind === 'commitment')
     return (
       isOwedBy(row, owner) &&
       !differ(row.counterparty_id, commitment.counterparty_id) &&
-      likeness([row.statement, commitment.statement], nameTokens, terms, promised) >= SAME_PROMISE &&
+      jaccardScore(own, known) >= SAME_PROMISE &&
       !isOtherPromise(row.statement, commitment.statement, nameTokens)
     )
-  if (tokenOverlap(terms, promised) < SAME_PROMISE) return false
+  if (tokenOverlap(own, known) < SAME_PROMISE) return false
   if (!row.owner_id) return owner === SELF_ID || [owner, SELF_ID].includes(row.subject_id)
   const whose = row.due_date ? [owner] : [owner, commitment.counterparty_id]
   return whose.includes(row.owner_id)
 }
 
-/** Of two promises, grammar aside. */
-function likeness(statements: string[], nameTokens: ReadonlySet<string>, ...terms: string[][]): number {
+/** The terms of two promises without grammar. */
+function tellingTerms(statements: string[], nameTokens: ReadonlySet<string>, terms: string[][]): string[][] {
   const isGrammar = grammarOf(withoutNameTokens(statements.flatMap(wordsOf), nameTokens))
-  const [own = [], other = []] = terms.map(each => each.filter(term => !isGrammar(term)))
-  return jaccardScore(own, other)
+  return terms.map(each => each.filter(term => !isGrammar(term)))
 }
 
 /** Newest first; what is finished comes last. */
