@@ -73,8 +73,16 @@ export function applyProposalDecisions(
       )
     }
     for (const [projectId, evidence] of result.projects) fileUnderProject(db, projectId, evidence)
+    // by it, the next reading of the note finds the questions that wait
     if (proposal.source === 'note')
-      db.run('UPDATE notes SET proposal_id = ? WHERE id = ?', proposalId, proposal.source_ref)
+      db.run(
+        `UPDATE notes SET proposal_id = ?1 WHERE id = ?2 AND NOT EXISTS (
+           SELECT 1 FROM proposals newer WHERE newer.source = 'note' AND newer.source_ref = ?2
+           AND newer.status IN ('pending', 'partial') AND newer.created_at > ?3)`,
+        proposalId,
+        proposal.source_ref,
+        proposal.created_at,
+      )
     return { ...result, undoToken: auditRejected(db, proposalId, changes, result.rejected) }
   })
 }

@@ -8,7 +8,13 @@ import { isTask } from '../../review/accept-items.ts'
 import { getNoteRow } from '../../rows/notes.ts'
 import { pendingCompletionIds, quotedId } from '../../rows/proposals.ts'
 import { editWaitingChanges } from '../../rows/waiting-changes.ts'
-import { isForSomebodyElse, type OpenCommitment, promisedBy, textOf } from '../../rules/commitment-terms.ts'
+import {
+  isForSomebodyElse,
+  isOtherStep,
+  type OpenCommitment,
+  promisedBy,
+  textOf,
+} from '../../rules/commitment-terms.ts'
 import {
   areAboutSameThing,
   deliveryScore,
@@ -78,6 +84,16 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     })
     return quoted.find(isMeant) ?? quoted[0]
   }
+  const lines = getNoteRow(run.db, noteId ?? '')?.text.split('\n') ?? []
+  /** "By Friday" is another day each week, though the line still tells of the same one. */
+  const isOldLine = (item: ExtractedItem) => {
+    const told = promises.filter(
+      promise =>
+        promise.quote === item.evidence[0]?.quote &&
+        !isOtherStep(run, promise, { ...item, objectText: item.object }),
+    )
+    return told.length > 0 && lines.filter(line => line.trim() === told[0]?.quote).length === told.length
+  }
   const elsewhere = promisedElsewhere(run)
   let heard: OpenCommitment[] | undefined
   return {
@@ -85,7 +101,7 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     items: reply.items.flatMap(item => {
       const task = taskIn(item.evidence, ({ due, done }) => !done && due === item.due)
       if (item.kind !== 'commitment') return item
-      if (task?.done || (task && known.has(task))) return []
+      if (task ? task.done || known.has(task) : isOldLine(item)) return []
       const line = task ? lineOf(task) : withoutBoxes(item.evidence[0]?.quote ?? '')
       heard ??= promisedInMeetings(run)
       return {

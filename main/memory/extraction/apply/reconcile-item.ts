@@ -210,9 +210,8 @@ function isRepeated(run: ApplyRun, row: ItemRow, proposed: ProposedItem, evidenc
     !isForSomebodyElse(row, proposed) &&
     isAwaited(run, row, promised) &&
     mayBeSamePromise(promisedBy(row), promised) &&
-    (isItsTask(run, row, evidence) ||
-      (!hasOtherTask(run.db, row, evidence, run.noteTasks) &&
-        (isMovedHere(run, row, promised) || !isOtherStep(run, row, proposed))))
+    (isItsTask(run, row, evidence) || !hasOtherTask(run.db, row, evidence, run.noteTasks)) &&
+    (isMovedHere(run, row, promised) || !isOtherStep(run, row, proposed))
   )
 }
 
