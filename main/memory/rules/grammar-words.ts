@@ -10,23 +10,20 @@ const ENGLISH = wordSet(`
   going needs need plans wants want promised promises agreed decided prefers finally soon today tomorrow tonight next week
   month team`)
 
-/** What other lists lack, or have only in longer words. */
+/** What other lists lack, or have only in longer words: above all, that somebody must do or has promised it. */
 const USUAL = wordSet(`
-  versprochen nächste nächsten vereinbart beschlossen bevorzugt werden müssen möchte gerne statt tiene promis promesso
-  する した して って しま ます こと ことに 予定 約束 担当 決定 希望 さん いただく もらう くれる くださる 需要 负责 예정 함`)
+  versprochen vereinbart beschlossen bevorzugt werden müssen möchte gerne statt nächste nächsten promis tiene prometido
+  promesso precisa prometeu beloofd moeten måste behöver lovat lovet obiecała obiecał должен должна обещал обещала trebuie
+  lupasi する した して って しま ます こと ことに 予定 約束 担当 決定 希望 さん いただく もらう くれる くださる 需要 负责 예정 함`)
 
-const WEEKDAYS = ['en', 'de', 'fr', 'es', 'it', 'pt', 'nl', 'ja', 'zh', 'ko'].flatMap(language =>
-  Array.from({ length: 7 }, (_, day) =>
-    new Intl.DateTimeFormat(language, { weekday: 'long', timeZone: 'UTC' })
-      .format(Date.UTC(2026, 1, 1 + day))
-      .toLowerCase(),
-  ),
-)
-for (const weekday of WEEKDAYS) (USUAL as Set<string>).add(weekday)
-
+/** By word, the languages in which it is grammar. */
 const LANGUAGES = new Map<string, string[]>()
-for (const [language, words] of Object.entries({ ...lists, en: [...ENGLISH] }))
-  for (const word of words) LANGUAGES.set(word, [...(LANGUAGES.get(word) ?? []), language])
+for (const [language, words] of Object.entries({ ...lists, en: ENGLISH }))
+  for (const word of words) {
+    const languages = LANGUAGES.get(word)
+    if (languages) languages.push(language)
+    else LANGUAGES.set(word, [language])
+  }
 
 const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
 
@@ -37,17 +34,26 @@ export function wordsOf(text: string): string[] {
   return [...segmenter.segment(lower)].flatMap(({ segment, isWordLike }) => (isWordLike ? segment : []))
 }
 
+const weekdays = new Map<string, ReadonlySet<string>>()
+
+function weekdaysIn(language: string): ReadonlySet<string> {
+  const format = new Intl.DateTimeFormat(language, { weekday: 'long', timeZone: 'UTC' })
+  const names = Array.from({ length: 7 }, (_, day) => format.format(Date.UTC(2026, 1, 1 + day)))
+  return new Set(names.flatMap(wordsOf))
+}
+
 /** Whether a word only ties others together, in the language whose list holds most of these words. */
 export function grammarOf(words: readonly string[]): (word: string) => boolean {
-  const counts = new Map<string, number>()
+  // one word isn't enough: "logo" is Portuguese, too
+  const counts = new Map([['en', 1]])
   for (const word of words)
     for (const each of LANGUAGES.get(word) ?? []) counts.set(each, (counts.get(each) ?? 0) + 1)
-  let language = 'en'
-  // "logo" is Portuguese, too
-  counts.set(language, Math.max(1, counts.get(language) ?? 0))
-  for (const [each, count] of counts) if (count > (counts.get(language) ?? 0)) language = each
+  const [language] = [...counts].reduce((most, each) => (each[1] > most[1] ? each : most))
+  const days = weekdays.get(language) ?? weekdaysIn(language)
+  weekdays.set(language, days)
   return word =>
     USUAL.has(word) ||
+    days.has(word) ||
     (language === 'en'
       ? ENGLISH.has(word)
       : word.length <= 4 && LANGUAGES.get(word)?.includes(language) === true)
