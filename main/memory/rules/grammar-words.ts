@@ -26,12 +26,21 @@ for (const [language, words] of Object.entries({ ...lists, en: ENGLISH }))
   }
 
 const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
+/** The same promises are compared with each new one. */
+const segmented = new Map<string, string[]>()
 
 /** In lower case. Splitting is five times quicker, where there are spaces. */
 export function wordsOf(text: string): string[] {
   const lower = text.toLowerCase()
   if (!UNSPACED.test(lower)) return lower.split(/[^\p{L}\p{M}\p{N}]+/u).filter(Boolean)
-  return [...segmenter.segment(lower)].flatMap(({ segment, isWordLike }) => (isWordLike ? segment : []))
+  const known = segmented.get(text)
+  if (known) return known
+  if (segmented.size >= 5_000) segmented.clear()
+  const words = [...segmenter.segment(lower)].flatMap(({ segment, isWordLike }) =>
+    isWordLike ? segment : [],
+  )
+  segmented.set(text, words)
+  return words
 }
 
 const weekdays = new Map<string, ReadonlySet<string>>()

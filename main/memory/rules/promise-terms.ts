@@ -96,7 +96,7 @@ function wordsThatTell(statements: readonly string[], names: ReadonlySet<string>
 /** Whether each of two statements says something that the other doesn't. */
 export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>): boolean {
   const [own = [], other = []] = wordsThatTell([a, b], names)
-  return saysMore(own, other) && saysMore(other, own)
+  return bothSayMore(own, other)
 }
 
 /** The same of promises, which may also do another deed: "check the offer", and "send the offer". */
@@ -105,12 +105,14 @@ export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>,
   // "sends the kitchen prices" may stand for "sends the offer", if both are filed as "offer"
   const isReworded = saysMore(called, own) || saysMore(called, other)
   if (isReworded && areLikeVerbs(own[0] ?? '')(other[0] ?? '')) return false
-  return isOtherMatter(a, b, names) || wasDone(own, other) || wasDone(other, own)
+  return bothSayMore(own, other) || wasDone(own, other) || wasDone(other, own)
 }
 
 const lackedBy = (words: readonly string[]) => (word: string) => !words.some(isSameWord(word))
 
 const saysMore = (words: readonly string[], than: readonly string[]) => words.some(lackedBy(than))
+
+const bothSayMore = (a: readonly string[], b: readonly string[]) => saysMore(a, b) && saysMore(b, a)
 
 /** Whether a line names what the first promise has beyond the other: "finish the slides and send them" promises both. */
 export function isSaidToo(

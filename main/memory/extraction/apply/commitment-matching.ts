@@ -1,5 +1,6 @@
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
+import { UNSPACED } from '../../../../common/scripts.ts'
 import { tokenOverlap } from '../../../../common/search/tokenize.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
 import type { ItemRow } from '../../db/row-types.ts'
@@ -100,6 +101,7 @@ export function matchOpenCommitment(
     if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
     if (isForSomebodyElse(row, { counterpartyId: calledId })) continue
     const told = [withoutNameTokens(said, nameTokens), terms]
+    if (jaccardScore(told[0]!, terms) === 0) continue
     const [own = [], known = []] = tellingTerms([mention.statement, row.statement], nameTokens, told)
     const score = mode === 'mention' ? tokenOverlap(own, known) : jaccardScore(own, known)
     if (score <= (best?.score ?? 0)) continue
@@ -247,17 +249,13 @@ export function moveDueDate(
 
 /** When an older meeting is read after newer ones, what they say of its promise until it was kept becomes its evidence. */
 export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?: string): number {
-  const { terms, nameTokens } = withTerms(run, commitment)
+  const promised = withTerms(run, commitment)
   const alike = laterMentions(run).filter(
     mention =>
       mention.row.id !== commitment.id &&
-      sharesStrongTerm(terms, mention.terms) &&
+      sharesStrongTerm(promised.terms, mention.terms) &&
       !(keptAt && mention.row.observed_at >= keptAt) &&
-      isAbout(
-        commitment,
-        { terms, nameTokens },
-        { ...mention, terms: withoutNameTokens(mention.terms, nameTokens) },
-      ) &&
+      isAbout(promised, mention) &&
       haveSameMarks(promisedBy(commitment), promisedBy(mention.row)),
   )
   const isPromise = ({ row }: LaterMention) => row.kind === 'commitment'
@@ -278,14 +276,11 @@ export function absorbLaterMentions(run: ApplyRun, commitment: ItemRow, keptAt?:
   return ids.length
 }
 
-function isAbout(
-  commitment: ItemRow,
-  { terms: promised, nameTokens }: Omit<OpenCommitment, 'row'>,
-  { row, terms }: LaterMention,
-): boolean {
+function isAbout(promised: OpenCommitment, { row, terms }: LaterMention): boolean {
+  const { row: commitment, nameTokens } = promised
   const owner = commitment.owner_id ?? commitment.subject_id
-  const statements = [row.statement, commitment.statement]
-  const [own = [], known = []] = tellingTerms(statements, nameTokens, [terms, promised])
+  const told = [withoutNameTokens(terms, nameTokens), promised.terms]
+  const [own = [], known = []] = tellingTerms([row.statement, commitment.statement], nameTokens, told)
   if (row.kind === 'commitment')
     return (
       isOwedBy(row, owner) &&
@@ -301,6 +296,8 @@ function isAbout(
 
 /** The terms of two promises without grammar. */
 function tellingTerms(statements: string[], nameTokens: ReadonlySet<string>, terms: string[][]): string[][] {
+  // those of a text without spaces have none
+  if (UNSPACED.test(statements[0]!)) return terms
   const isGrammar = grammarOf(withoutNameTokens(statements.flatMap(wordsOf), nameTokens))
   return terms.map(each => each.filter(term => !isGrammar(term)))
 }

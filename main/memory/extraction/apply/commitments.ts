@@ -12,7 +12,6 @@ import { quotedId } from '../../rows/proposals.ts'
 import { newChange, waitingChanges, withdrawChange } from '../../rows/waiting-changes.ts'
 import { isOtherStep } from '../../rules/commitment-terms.ts'
 import { findCompletionEvent, promiseKeptBy } from '../../rules/completion-events.ts'
-import { areAboutSameThing, promiseTerms } from '../../rules/promise-terms.ts'
 import { partialDay } from '../../rules/same-promise.ts'
 import type { CommitmentMention, ExtractionReply, Withdrawal } from '../reply/parse-reply.ts'
 import { proposeCallOff } from './call-off.ts'
@@ -55,14 +54,12 @@ export function moveDueDates(run: ApplyRun, { reminders, items }: ExtractionRepl
     const dueDate = partialDay(reminder.due)
     if (!commitment || !dueDate) continue
     moveDueDate(run, commitment, dueDate, evidenceEntries(run, reminder.evidence))
-    const termsOf = ({ statement }: { statement: string }) => promiseTerms(statement, [])
     // with its own verb, it needs no other
     const isListed = items.some(
       item =>
         item.kind === 'commitment' &&
         partialDay(item.due) === dueDate &&
         item.evidence.some(line => reminder.evidence.some(other => other.utteranceId === line.utteranceId)) &&
-        areAboutSameThing(termsOf(item), termsOf(commitment)) &&
         !isOtherStep(run, commitment, { ...item, objectText: item.object }),
     )
     if (!isListed) run.moved.set(reminder, commitment)

@@ -85,14 +85,15 @@ export function followTasks(run: ApplyRun, reply: ExtractionReply): ExtractionRe
     return quoted.find(isMeant) ?? quoted[0]
   }
   const lines = getNoteRow(run.db, noteId ?? '')?.text.split('\n') ?? []
-  /** "By Friday" is another day each week, though the line still tells of the same one. */
+  /** "By Friday" is another day each week, though a line that stands there unchanged promises nothing new. */
   const isOldLine = (item: ExtractedItem) => {
+    const alike = lines.filter(line => line.trim() === item.evidence[0]?.quote)
     const told = promises.filter(
       promise =>
         promise.quote === item.evidence[0]?.quote &&
         !isOtherStep(run, promise, { ...item, objectText: item.object }),
     )
-    return told.length > 0 && lines.filter(line => line.trim() === told[0]?.quote).length === told.length
+    return alike.length > 0 && alike.length <= told.length
   }
   const elsewhere = promisedElsewhere(run)
   let heard: OpenCommitment[] | undefined
