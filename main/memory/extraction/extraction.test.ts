@@ -859,15 +859,29 @@ test.each([
   ['Ada pays the invoice', 'Ada is paying the invoice', 1],
   ['Ada wird den Saal buchen', 'Ada bucht den Saal', 1],
   ['Ada ruft die Bank an', 'Ada hat versprochen, die Bank anzurufen', 1],
+  ['Ada schaltet den Alarm ein', 'Ada schaltet den Alarm aus', 2],
+  ['Ada will sign the contract', 'Ada will send the signed contract', 2],
+  ['Adaは契約書に署名する', 'Adaは署名した契約書を返送する', 2],
+  ['Ada will review the contract', 'Ada sends the contract after the review', 2],
+  ["Ada va envoyer l'offre", "Ada doit envoyer l'offre", 1],
+  ['Ada va corriger le devis', 'Ada doit envoyer le devis corrigé', 2],
+  ['Ada musi wysłać ofertę', 'Ada ma wysłać ofertę w piątek', 1],
+  ['Ada가 견적서를 검토할 예정', 'Ada가 견적서를 보내기로 함', 2],
+  ['Ada将发送报价单', 'Ada需要发送报价单', 1],
 ])('"%s", and then "%s", are as many promises: %i', async (first, second, count) => {
   const said = (statement: string) =>
     promise('self', statement, { object: 'the thing', counterparty: 'Tom Okafor' })
-  const later = await scripted()
+  const ofAda = async () => {
+    const memory = await scripted()
+    await memory.ctx.identity.applyOps([{ op: 'setProfile', profile: { name: 'Ada' } }])
+    return memory
+  }
+  const later = await ofAda()
   await later.hold('one', 1, ['Me', 'I will see to it', ...said(first)])
   await later.hold('two', 4, ['Me', 'You can count on it', ...said(second)])
-  const together = await scripted()
+  const together = await ofAda()
   await together.hold('one', 1, ['Me', 'This', ...said(first)], ['Me', 'And that', ...said(second)])
-  const reviewed = await scripted()
+  const reviewed = await ofAda()
   reviewed.ctx.settings = { ...reviewed.ctx.settings, autoApplyLowRisk: false }
   await reviewed.hold('one', 1, ['Me', 'I will see to it', ...said(first)])
   await reviewed.hold('two', 4, ['Me', 'You can count on it', ...said(second)])
@@ -920,6 +934,25 @@ test('what is promised with a moved promise, in the same words or about a longer
     await runJobs()
     expect(db.column('SELECT statement FROM items')).toContain(listed.at(-1))
   }
+})
+
+test.each([
+  ['Ada will finish the slides', 'Ada will send the slides', 'I finish them on Friday and send them then', 2],
+  ['Ada will send the slides', 'Ada will finish the slides', 'You get the slides on Friday', 1],
+  ['Adaは見積書を確認する', 'Adaは見積書を送付する', '金曜日に確認して送付します', 2],
+  ['Ada va envoyer le devis', 'Ada va terminer le devis', 'Le devis, ce sera plutôt vendredi', 1],
+])('"%s", moved, and "%s" from "%s" are as many promises: %i', async (known, listed, quote, count) => {
+  const { db, hold, replies, saveMeeting, runJobs } = await scripted()
+  await hold('one', 1, ['Me', 'I will', ...promise('self', known)])
+  const line = { due: '2026-03-06', evidence: [{ u: 1, quote }] }
+  const reminder = { commitment: 'C1', owner: 'self', statement: known, ...line }
+  replies.set(
+    'two',
+    JSON.stringify({ items: [{ ...promise('self', listed)[1], ...line }], reminders: [reminder] }),
+  )
+  saveMeeting({ id: 'two', date: '2026-03-04T10:00:00.000Z', lines: [['Me', quote]] })
+  await runJobs()
+  expect(db.column('SELECT statement FROM items')).toHaveLength(count)
 })
 
 test('a promise to one of two people gets the day that is told later, and is the one that was kept', async () => {

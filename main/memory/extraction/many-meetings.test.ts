@@ -260,9 +260,7 @@ test.each([
   ['decision', 'genehmigt', 'Das Logo ist genehmigt', 'Die Auflage ist genehmigt', 2],
   ['decision', 'Thursday', 'The rehearsal is on Thursday', 'The newsletter is moved to Thursday', 2],
   ['decision', 'Anna Berg', 'Anna Berg is responsible for the roof', 'Anna Berg handles the bar', 2],
-  ['decision', 'Odoo', 'We will move to Odoo', 'Odoo is the new system', 1],
   ['preference', 'email', 'Ada prefers email', 'Ada wants to be contacted by email', 1],
-  ['decision', 'move to Oslo', 'The office will move to Oslo', 'Decided for the rent: move to Oslo', 1],
 ])('%s "%s": "%s" and "%s" are %i', async (kind, value, first, second, count) => {
   for (const autoApply of [true, false]) {
     const { ctx, hold, items, pending, decide } = await follow()

@@ -9,6 +9,7 @@ import { learnedItem, openTestMemory } from '../../../tests/support/memory.ts'
 import { fact, promise, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { citeNotes, retrieveNotesForAnswer } from '../answers/answer-notes.ts'
 import { getMeta, setMeta } from '../db/meta.ts'
+import { decideProposal } from '../review/proposals.ts'
 import { updateNoteRow } from '../rows/notes.ts'
 import { addTombstone } from '../rows/tombstones.ts'
 import { collectMeetingActions } from './meeting-actions.ts'
@@ -481,6 +482,63 @@ test.each([
     expect(db.column('SELECT due_date FROM items')).toEqual([due])
   },
 )
+
+test('a line of a note that does more than a meeting promised asks about the rest', async () => {
+  const { replies, ctx, hold, summaries, runJobs } = await scripted()
+  const filed = { predicate: 'deliverable', object: 'contract' }
+  await hold('m', 1, ['Me', 'I will sign it', ...promise('self', 'Ada will sign the contract', filed)])
+  const line = { ...filed, evidence: [{ u: 1, quote: 'Sign the contract and print it' }] }
+  const items = ['Ada signs the contract', 'Ada prints the contract'].map(
+    statement => promise('self', statement, line)[1],
+  )
+  replies.set('note_extraction', JSON.stringify({ items }))
+  noteSave(ctx, { markdown: '- [ ] Sign the contract and print it' })
+  await runJobs(200_000)
+  expect(summaries()).toEqual(['Ada prints the contract'])
+})
+
+test('"by Friday" is no later day when the note gets another line, and no new promise once it was kept', async () => {
+  for (const status of ['active', 'completed']) {
+    const { ctx, db, clock, replies, hold, summaries, runJobs } = await scripted()
+    await hold('m', 1, ['Me', 'You get it', ...promise('self', 'Ada will send the offer')])
+    const line = 'Send the offer by Friday'
+    const write = async (due: string, ...more: string[]) => {
+      const [, item] = promise('self', 'Ada sends the offer', { due, evidence: [{ u: 1, quote: line }] })
+      replies.set('note_extraction', JSON.stringify({ items: [item] }))
+      const { id } = noteSave(ctx, { id: noteId, markdown: [line, ...more].join('\n') })
+      await runJobs(200_000)
+      return id
+    }
+    let noteId: string | undefined
+    noteId = await write('2026-03-06')
+    db.run('UPDATE items SET status = ?', status)
+    clock.ms += 7 * 86_400_000
+    await write('2026-03-13', 'Buy milk')
+    expect([summaries(), db.column('SELECT due_date FROM items')]).toEqual([[], ['2026-03-06']])
+  }
+})
+
+test('the question about a line that was corrected goes, also after an older one was answered', async () => {
+  const { ctx, clock, replies, summaries, pending, runJobs } = await scripted()
+  let id: string | undefined
+  const write = async (...lines: string[]) => {
+    const items = lines.map(quote => promise('self', `Ada: ${quote}`, { evidence: [{ u: 1, quote }] })[1])
+    replies.set('note_extraction', JSON.stringify({ items }))
+    clock.ms += 60_000
+    id = noteSave(ctx, { id, markdown: lines.join('\n') }).id
+    await runJobs(200_000)
+  }
+  const accept = async (words: string) => {
+    const { proposalId, changeId } = pending().find(({ summary }) => summary.includes(words))!
+    await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+  }
+  await write('Book the hall', 'Order the flags')
+  await accept('hall')
+  await write('Book the hall', 'Order the flags', 'Paint the fence')
+  await accept('flags')
+  await write('Book the hall', 'Order the flags', 'Repair the roof')
+  expect(summaries()).toEqual(['Ada: Repair the roof'])
+})
 
 test('only the newest copy of a task is asked about, unless it is another one', async () => {
   const { ctx, replies, summaries, runJobs } = await scripted()

@@ -126,6 +126,8 @@ export function isSaidToo(
 
 /** "Review the contract", but "send the reviewed contract", or "the contract after the review". */
 function wasDone(words: readonly string[], told: readonly string[]): boolean {
+  // both may begin with a name that isn't known as one
+  if (words.length > 0 && words[0] === told[0]) return wasDone(words.slice(1), told.slice(1))
   const [at = -1, thingAt = -1] = words.slice(0, 2).map(word => told.findIndex(isSameWord(word)))
   const isOrderOther = thingAt > 0 && thingAt < at
   return at > 0 && saysMore(told.slice(0, 1), words) && (told[at] !== words[0] || isOrderOther)
