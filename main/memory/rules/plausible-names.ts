@@ -29,8 +29,14 @@ export function mayBeName(written: string): boolean {
   return (
     name.length >= 2 &&
     name.length <= 60 &&
-    /\p{L}/u.test(name) &&
+    /[\p{L}&]/u.test(name) &&
     !/[@<>()[\]{}"“”]/.test(name) &&
-    !words.every(word => NO_NAMES.has(word))
+    // Site A and the firm IT
+    (/(?:^|\s)IT$|\sA$/.test(name) || !words.every(word => NO_NAMES.has(word)))
   )
+}
+
+/** "Norvale" and "1&1", but neither "the council" nor "die Agentur", though the speakers mean a certain one. */
+export function isWrittenLikeName(name: string): boolean {
+  return /[\p{Lu}\p{Lo}\p{N}]/u.test(name.replace(/^the\s/i, '')) && !/^\p{Ll}+\s/u.test(name)
 }

@@ -15,7 +15,7 @@ import {
 } from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
 import { applyItems, keepFormerWords } from './items.ts'
-import { askWhoIsMeant, listedKinds, noteListedNames, proposeNewEntities } from './new-names.ts'
+import { askWhoIsMeant, listedKinds, listedThings, noteListedNames, proposeNewEntities } from './new-names.ts'
 import { followTasks, withdrawOlderCopies } from './note-tasks.ts'
 import { applyRelation, jobsToldOnce } from './relations.ts'
 import {
@@ -43,6 +43,7 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, given: Ext
     autoApply: ctx.settings.autoApplyLowRisk,
     attendees: new Set(distinctValues(present)),
     kinds: listedKinds(given),
+    things: listedThings(given),
     mergedInto: holdersOfFormerIds(store),
     meeting: null,
     noteId: null,

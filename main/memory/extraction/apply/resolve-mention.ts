@@ -56,14 +56,18 @@ export function resolveMention(
   const key = normalizeNameKey(name)
   if (selfWords.has(key) || (run.selfName && key === normalizeNameKey(run.selfName))) return known(SELF_ID)
   if (run.noteEntityId && pronounWords.has(key)) return known(run.noteEntityId)
+  const isPerson = expected === 'person' || withoutTitle(name) !== name
+  const isThing = !isPerson && run.things.has(key)
   const namesakes = withoutNamesakeProjects(
     findEntitiesByName(run.db, name).filter(
-      ({ id, kind, archived }) => !archived && id !== SELF_ID && kindAccepts(expected, kind),
+      ({ id, kind, archived }) =>
+        !archived && id !== SELF_ID && kindAccepts(expected, kind) && !(isThing && kind === 'person'),
     ),
   )
-  const organisation =
-    expected === 'person' || withoutTitle(name) !== name ? undefined : organisationCalled(run.db, name)
-  const people = peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' })
+  const organisation = isPerson ? undefined : organisationCalled(run.db, name)
+  const people = isThing
+    ? []
+    : peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' })
   // many companies are called by the name of a family
   const isOrg = expected === 'org' || run.kinds.get(key) === 'org'
   const isCompany = organisation && (isOrg || people.length === 0)
