@@ -28,7 +28,7 @@ import { isForSomebodyElse, isOtherStep, textOf } from '../rules/commitment-term
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { promiseTerms } from '../rules/promise-terms.ts'
 import { isSameMatterAs } from '../rules/same-matter.ts'
-import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName, toldAt } from './decision.ts'
+import { auditDecision, confirmedByUser, type Decided, subjectCalled, toldAt } from './decision.ts'
 import { rowValue } from './ended-value.ts'
 
 export function acceptCreateItem(decided: Decided): void {
@@ -324,10 +324,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const stored = getItemRow(db, byItemId ?? '')
   if (stored && stored.status !== 'active') return stored
   const subjectId =
-    item.subjectId ??
-    firstEntityIdByName(db, item.subjectName, 'person') ??
-    firstEntityIdByName(db, item.subjectName) ??
-    organisationCalled(db, item.subjectName ?? '')?.id
+    item.subjectId ?? subjectCalled(db, item) ?? organisationCalled(db, item.subjectName ?? '')?.id
   if (!subjectId) return
   const predicate = item.predicate || item.kind
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)
