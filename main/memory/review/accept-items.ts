@@ -144,7 +144,7 @@ export function quoteAsItIsNow(db: MemoryDb, { id, kind }: ItemRow, [told]: read
   db.run(sql, told.quote, id, told.noteId)
 }
 
-const withoutDue = (quote: string) => quote.replace(/ due:\S+$/, '')
+export const withoutDue = (quote: string) => quote.replace(/ due:\S+$/, '')
 
 /** With whatever date. */
 export const isTask = (tasks: readonly TaskLine[], quote = ''): boolean =>
