@@ -42,16 +42,18 @@ function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectSco
   const words = new Set(tokenize(`${input.title} ${input.text}`))
   const formsOf = (project: EntityRow) =>
     [project.name, ...rowAliases(project)].map(normalizeNameKey).filter(form => form.length >= 3)
-  const said = projects.flatMap(formsOf).filter(form => [title, text].some(part => containsName(part, form)))
+  const said = new Set(
+    projects.flatMap(formsOf).filter(form => [title, text].some(part => containsName(part, form))),
+  )
   return projects
     .map(project => {
       const forms = formsOf(project)
-      const longer = said.filter(
+      const longer = [...said].filter(
         name => !forms.includes(name) && forms.some(form => containsName(name, form)),
       )
       const isSaidIn = (part: string) => {
         const rest = withoutNames(part, longer)
-        return forms.some(form => containsName(rest, form))
+        return forms.some(form => said.has(form) && containsName(rest, form))
       }
       const nameWords = tokenize(project.name).filter(word => word.length > 2 && word !== 'project')
       const isCertain = input.tagged.has(project.id) || isSaidIn(title)

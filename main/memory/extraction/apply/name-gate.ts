@@ -4,7 +4,7 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
 import { distinctValues, parseJson } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
-import type { SegmentRow } from '../../db/row-types.ts'
+import type { EntityRow, SegmentRow } from '../../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../../rows/entities.ts'
 import { MOST_PROJECT_LINES, mergeEvidence } from '../../rows/waiting-changes.ts'
 import { containsName, isLatinText } from '../../rules/name-in-text.ts'
@@ -33,7 +33,7 @@ export function gateNewName(
   const { kind, name } = heard
   const isProject = kind === 'project'
   const key = nameKeyWithoutHonorific(name)
-  if (!key || !mayBeName(name) || isVariantOfKnown(db, name, kind)) return null
+  if (!key || !mayBeName(name) || isVariantOfKnown(db, meeting, name, kind)) return null
   const lines = meeting.utterances.filter(({ text }) => isSaid(name, text))
   if (lines.length === 0) return null
   const speakers = new Set(lines.map(({ speakerId }) => speakerId).filter(id => id >= 0)).size
@@ -85,11 +85,18 @@ function meetingsMentioning(db: MemoryDb, name: string, exceptId: string): numbe
   return Math.min(2, distinctValues(meetings.map(row => row.meeting_id)).length)
 }
 
-function isVariantOfKnown(db: MemoryDb, name: string, kind: EntityKind): boolean {
+/** A meeting may bring dozens of names, and there may be thousands of contacts. */
+const knownNames = new WeakMap<SourceMeeting, Array<Pick<EntityRow, 'kind' | 'name'>>>()
+
+function isVariantOfKnown(db: MemoryDb, meeting: SourceMeeting, name: string, kind: EntityKind): boolean {
   const family = kind === 'person' ? ['person'] : ['org', 'project']
-  return listEntityRows(db)
-    .filter(entity => family.includes(entity.kind))
-    .some(entity => [entity.name, ...rowAliases(entity)].some(known => isNameVariant(known, name)))
+  const known =
+    knownNames.get(meeting) ??
+    listEntityRows(db).flatMap(entity =>
+      [entity.name, ...rowAliases(entity)].map(each => ({ kind: entity.kind, name: each })),
+    )
+  knownNames.set(meeting, known)
+  return known.some(each => family.includes(each.kind) && isNameVariant(each.name, name))
 }
 
 function hasBetterSpelling(db: MemoryDb, key: string, name: string, meetings: number): boolean {

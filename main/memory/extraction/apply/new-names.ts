@@ -102,6 +102,8 @@ export function noteListedNames(run: ApplyRun, { people, organizations, projects
     pending.strong ||= isWrittenLikeName(name) && !run.changes.some(({ item }) => item?.subjectName === name)
   }
   for (const { name, formerly, evidence } of projects) {
+    const key = normalizeNameKey(name)
+    if (run.things.has(key) && !run.pendingNames.get(key)?.fromSpeaker) run.pendingNames.delete(key)
     if (projectIdByName(run, name)) continue
     const formerId = projectIdByName(run, formerly)
     const formerName = formerId ? run.names.name(formerId) : (formerly ?? undefined)
