@@ -19,8 +19,10 @@ const ORG_WORDS_JA =
 
 /** A guess for a name that the reply lists neither among the people nor among the organizations. */
 export function isOrgName(name: string): boolean {
-  return (JAPANESE.test(name) ? ORG_WORDS_JA : ORG_WORDS).test(name.trim())
+  return orgWords(name).test(name.trim())
 }
+
+const orgWords = (name: string) => (JAPANESE.test(name) ? ORG_WORDS_JA : ORG_WORDS)
 
 /** Whether it may be what somebody or something is called: "adidas" and "Petra de Vries", but not "the client". */
 export function mayBeName(written: string): boolean {
@@ -36,7 +38,8 @@ export function mayBeName(written: string): boolean {
   )
 }
 
-/** "Norvale" and "1&1", but neither "the council" nor "die Agentur", though the speakers mean a certain one. */
+/** "Norvale" and "1&1", but not "the council", "die Agentur" or 市役所, though the speakers mean a certain one. */
 export function isWrittenLikeName(name: string): boolean {
-  return /[\p{Lu}\p{Lo}\p{N}]/u.test(name.replace(/^the\s/i, '')) && !/^\p{Ll}+\s/u.test(name)
+  const rest = name.replace(/^the\s/i, '').split(orgWords(name)).join('')
+  return /[\p{Lu}\p{Lo}\p{N}]/u.test(rest) && !/^\p{Ll}+\s/u.test(name)
 }

@@ -72,7 +72,7 @@ export function resolveMention(
   const isOrg = expected === 'org' || run.kinds.get(key) === 'org'
   const isCompany = organisation && (isOrg || people.length === 0)
   return (
-    fromRoster(run, key, said) ??
+    fromRoster(run, key, said, isThing) ??
     oneOf(run, name, namesakes, true) ??
     (isCompany ? known(organisation.id) : null) ??
     oneOf(run, name, people, false) ?? {
@@ -102,13 +102,14 @@ function fromRoster(
   run: ApplyContext,
   key: string,
   said: readonly VerifiedQuote[],
+  isThing: boolean,
 ): MentionResolution | null {
   const { meeting } = run
   const number = Number(SPEAKER_NUMBER.exec(key)?.[1])
   const roster = meeting?.roster ?? []
   const called = roster.filter(({ label }) => normalizeNameKey(label) === key)
   const speaking = called.filter(({ speakerId }) => said.some(line => line.speakerId === speakerId))
-  const meant = speaking.length > 0 ? speaking : called
+  const meant = speaking.length > 0 || isThing ? speaking : called
   // two people of one name
   if (new Set(meant.map(({ entityId }) => entityId)).size > 1) return null
   // The label comes first: by number alone, "Speaker 2" also fits the speaker labelled "Speaker 3".
