@@ -40,6 +40,9 @@ export function mayBeName(written: string): boolean {
 
 /** "Norvale" and "1&1", but not "the council", "die Agentur" or 市役所, though the speakers mean a certain one. */
 export function isWrittenLikeName(name: string): boolean {
-  const rest = name.replace(/^the\s/i, '').split(orgWords(name)).join('')
+  const rest = name
+    .replace(/^the\s/i, '')
+    .split(orgWords(name))
+    .join('')
   return /[\p{Lu}\p{Lo}\p{N}]/u.test(rest) && !/^\p{Ll}+\s/u.test(name)
 }
