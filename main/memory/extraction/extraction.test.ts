@@ -172,17 +172,21 @@ test('a firm that is called like a colleague is nobody, also after other contact
 })
 
 test.each([
-  ['Banco Sul', true, ['New organization: Banco Sul']],
-  ['the council', true, []],
+  ['Banco Sul', 'So Banco Sul does', true, ['New organization: Banco Sul']],
+  ['the council', 'So the council does', true, []],
+  ['IT', 'So it does', true, []],
   // the price that waits would create it
-  ['Banco Sul', false, ['Banco Sul: 100']],
-])('of "%s" only a price is told (stored at once: %s)', async (name, autoApplyLowRisk, asked) => {
-  const { ctx, hold, summaries } = await scripted()
-  ctx.settings = { ...ctx.settings, autoApplyLowRisk }
-  const price = ['Me', `${name} wants 100`, ...fact(name, 'price:seats', '100')] as const
-  await hold('m', 1, price, ['Bo Chen', `So ${name} does`, 'organizations', { name }])
-  expect(summaries()).toEqual(asked)
-})
+  ['Banco Sul', 'So Banco Sul does', false, ['Banco Sul: 100']],
+])(
+  'of "%s" only a price is told: "%s" (stored at once: %s)',
+  async (name, answer, autoApplyLowRisk, asked) => {
+    const { ctx, hold, summaries } = await scripted()
+    ctx.settings = { ...ctx.settings, autoApplyLowRisk }
+    const price = ['Me', `${name} wants 100`, ...fact(name, 'price:seats', '100')] as const
+    await hold('m', 1, price, ['Bo Chen', answer, 'organizations', { name }])
+    expect(summaries()).toEqual(asked)
+  },
+)
 
 test('who is a member of a new project makes no company of it', async () => {
   const { ctx, db, hold, summaries, decide } = await scripted()

@@ -9,6 +9,7 @@ import { listEntityRows, rowAliases } from '../../rows/entities.ts'
 import { MOST_PROJECT_LINES, mergeEvidence } from '../../rows/waiting-changes.ts'
 import { containsName, isLatinText } from '../../rules/name-in-text.ts'
 import { mayBeName } from '../../rules/plausible-names.ts'
+import { STOP_WORDS } from '../../rules/word-lists.ts'
 import { isNameVariant, nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { SourceMeeting } from './run.ts'
 
@@ -20,7 +21,10 @@ export interface NameCandidate {
   evidence: EvidenceRef[]
 }
 
-const isSaid = (name: string, text: string) => containsName(textKey(text), normalizeNameKey(name))
+/** The firm IT isn't named by every "it". */
+const isSaid = (name: string, text: string) =>
+  containsName(textKey(text), normalizeNameKey(name)) &&
+  (!/^\p{Lu}+$/u.test(name) || !STOP_WORDS.has(name.toLowerCase()) || text.includes(name))
 
 /**
  * A name heard in a meeting is proposed only when it is no misspelling of a known one, was really said, and two speakers or two meetings agree. Until then it is remembered. Null: not proposed.
