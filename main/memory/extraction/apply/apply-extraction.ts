@@ -1,3 +1,4 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { holdersOfFormerIds } from '../../contacts/follow-identity.ts'
@@ -44,6 +45,9 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, given: Ext
     attendees: new Set(distinctValues(present)),
     kinds: listedKinds(given),
     things: listedThings(given),
+    newProjects: new Set(
+      given.projects.filter(({ formerly }) => !formerly).map(({ name }) => normalizeNameKey(name)),
+    ),
     mergedInto: holdersOfFormerIds(store),
     meeting: null,
     noteId: null,

@@ -193,8 +193,7 @@ function addToOpenCommitment(
   const said = { text: wordingOf(item.statement, item.object), dueDate, evidence }
   // a project that is new here is none of the known ones, but "Harbor" may be short for one
   const isNewProject =
-    run.kinds.get(normalizeNameKey(item.project ?? '')) === 'project' &&
-    !organisationCalled(run.db, item.project!)
+    run.newProjects.has(normalizeNameKey(item.project ?? '')) && !organisationCalled(run.db, item.project!)
   const open = matchOpenCommitment(run, said, {
     mode: 'commitment',
     ownerId: subject.id,

@@ -60,6 +60,8 @@ export interface ApplyContext {
   kinds: ReadonlyMap<string, EntityKind>
   /** Name keys that are no known person here, though somebody may be called so. */
   things: ReadonlySet<string>
+  /** Name keys of listed projects, but for those that only got another name. */
+  newProjects: ReadonlySet<string>
   /** Id that was merged away → the entity that absorbed it. */
   mergedInto: ReadonlyMap<string, string>
 }
