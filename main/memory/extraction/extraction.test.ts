@@ -188,6 +188,24 @@ test.each([
   },
 )
 
+test('a speaker who is called like a firm keeps what they say of themselves', async () => {
+  const { ctx, hold, items } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Mavi' }])
+  await hold(
+    'm',
+    1,
+    ['Mavi', 'I like tea', ...fact('Mavi', 'interest', 'tea')],
+    ['Mavi', 'Mavi wants 100', ...fact('Mavi', 'price:seats', '100')],
+    ['Me', 'Mavi wants 200', ...fact('Mavi', 'price:trams', '200')],
+    ['Me', 'So it does', 'organizations', { name: 'Mavi' }],
+  )
+  expect(items()).toEqual([
+    'name:Mavi price:seats 100',
+    'name:Mavi price:trams 200',
+    'person:mavi interest tea',
+  ])
+})
+
 test('who is a member of a new project makes no company of it', async () => {
   const { ctx, db, hold, summaries, decide } = await scripted()
   await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Lena Quist' }])

@@ -1,4 +1,4 @@
-import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
+import { normalizeNameKey, textKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import { isGenericSpeakerLabel, storedLabel } from '../../../../common/speakers/speaker-labels.ts'
@@ -11,6 +11,7 @@ import {
   withoutNamesakeProjects,
 } from '../../rows/entities.ts'
 import { metBefore } from '../../rows/meetings.ts'
+import { containsName } from '../../rules/name-in-text.ts'
 import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
@@ -108,7 +109,9 @@ function fromRoster(
   const number = Number(SPEAKER_NUMBER.exec(key)?.[1])
   const roster = meeting?.roster ?? []
   const called = roster.filter(({ label }) => normalizeNameKey(label) === key)
-  const speaking = called.filter(({ speakerId }) => said.some(line => line.speakerId === speakerId))
+  // nobody says their own name when they speak of themselves
+  const ownLines = said.filter(({ quote }) => !isThing || !containsName(textKey(quote), key))
+  const speaking = called.filter(({ speakerId }) => ownLines.some(line => line.speakerId === speakerId))
   const meant = speaking.length > 0 || isThing ? speaking : called
   // two people of one name
   if (new Set(meant.map(({ entityId }) => entityId)).size > 1) return null
