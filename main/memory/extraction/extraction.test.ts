@@ -129,6 +129,127 @@ test.each([
   },
 )
 
+test('a firm that is called like a colleague is nobody, also after other contacts were made', async () => {
+  const { ctx, hold, items, summaries, decide } = await scripted()
+  const contact = (name: string) => ({ op: 'upsertEntity', kind: 'person', name }) as const
+  await ctx.identity.applyOps([contact('Defne Kaya'), contact('Mavi')])
+  const price = (firm: string, amount: string) =>
+    ['Me', `${firm} costs ${amount}`, ...fact(firm, `price:seats_${amount}`, amount)] as const
+  const listed = (name: string, list: 'organizations' | 'people') =>
+    ['Me', `So ${name} it is`, list, { name }] as const
+  await hold(
+    'm1',
+    1,
+    price('Defne', '100'),
+    price('Mavi', '200'),
+    listed('Defne', 'organizations'),
+    listed('Mavi', 'organizations'),
+  )
+  await ctx.identity.applyOps([contact('Somebody Else')])
+  const unknown = ['name:Defne price:seats_100 100', 'name:Mavi price:seats_200 200']
+  expect([items(), summaries()]).toEqual([unknown, []])
+
+  await hold('m2', 2, price('Mavi', '300'), listed('Mavi', 'organizations'))
+  expect(summaries()).toEqual(['New organization: Mavi'])
+  await decide('create_entity')
+  // models list freelancers, too
+  await hold(
+    'm3',
+    3,
+    price('Defne', '400'),
+    price('Defne Kaya', '500'),
+    listed('Defne', 'organizations'),
+    listed('Defne', 'people'),
+    listed('Defne Kaya', 'organizations'),
+  )
+  expect(items()).toEqual([
+    'name:Defne price:seats_100 100',
+    'org:mavi price:seats_200 200',
+    'org:mavi price:seats_300 300',
+    'person:defne-kaya price:seats_400 400',
+    'person:defne-kaya price:seats_500 500',
+  ])
+})
+
+test.each([
+  ['Banco Sul', 'So Banco Sul does', true, ['New organization: Banco Sul']],
+  ['the council', 'So the council does', true, []],
+  ['IT', 'So it does', true, []],
+  // the price that waits would create it
+  ['Banco Sul', 'So Banco Sul does', false, ['Banco Sul: 100']],
+])(
+  'of "%s" only a price is told: "%s" (stored at once: %s)',
+  async (name, answer, autoApplyLowRisk, asked) => {
+    const { ctx, hold, summaries } = await scripted()
+    ctx.settings = { ...ctx.settings, autoApplyLowRisk }
+    const price = ['Me', `${name} wants 100`, ...fact(name, 'price:seats', '100')] as const
+    await hold('m', 1, price, ['Bo Chen', answer, 'organizations', { name }])
+    expect(summaries()).toEqual(asked)
+  },
+)
+
+test('a speaker who is called like a firm keeps what they say of themselves', async () => {
+  const { ctx, hold, items } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Mavi' }])
+  await hold(
+    'm',
+    1,
+    ['Mavi', 'I like tea', ...fact('Mavi', 'interest', 'tea')],
+    ['Mavi', 'Mavi wants 100', ...fact('Mavi', 'price:seats', '100')],
+    ['Me', 'Mavi wants 200', ...fact('Mavi', 'price:trams', '200')],
+    ['Me', 'So it does', 'organizations', { name: 'Mavi' }],
+  )
+  expect(items()).toEqual([
+    'name:Mavi price:seats 100',
+    'name:Mavi price:trams 200',
+    'person:mavi interest tea',
+  ])
+})
+
+test('who is a member of a new project makes no company of it', async () => {
+  const { ctx, db, hold, summaries, decide } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'person', name: 'Lena Quist' }])
+  const member = { from: 'Lena Quist', to: 'Torre Norte', type: 'member_of' }
+  await hold(
+    'm',
+    1,
+    ['Me', 'Lena is on Torre Norte', 'relations', member],
+    ['Bo Chen', 'Torre Norte is well staffed', 'projects', { name: 'Torre Norte' }],
+    [
+      'Bo Chen',
+      'I will send the plan',
+      ...promise('Bo Chen', 'Bo sends the plan', { project: 'Torre Norte' }),
+    ],
+  )
+  expect(summaries()).toEqual(['Lena Quist is a member of Torre Norte', 'New project: Torre Norte'])
+  await decide('create_relation')
+  await decide('create_entity')
+  expect(db.column(`SELECT id FROM entity_index WHERE kind <> 'person'`)).toEqual(['project:torre-norte'])
+})
+
+test.each([[['Atlas', 'Atlas 2']], [['Atlas']]])(
+  'the offers for two projects are two promises, of which %j are known',
+  async known => {
+    const { ctx, db, hold } = await scripted()
+    await ctx.identity.applyOps(known.map(name => ({ op: 'upsertEntity', kind: 'project', name }) as const))
+    for (const [i, project] of ['Atlas', 'Atlas 2', 'Atlas'].entries())
+      await hold(
+        `m${i}`,
+        i + 1,
+        [
+          'Bo Chen',
+          `I will send the offer for ${project}`,
+          ...promise('Bo Chen', `Bo sends the offer for ${project}`, { project }),
+        ],
+        ['Me', `Good for ${project}`, 'projects', { name: project }],
+      )
+    expect(db.column('SELECT statement FROM items ORDER BY statement')).toEqual([
+      'Bo sends the offer for Atlas',
+      'Bo sends the offer for Atlas 2',
+    ])
+  },
+)
+
 test.each([
   ['Petra de Vries', 'adidas'],
   ['Łukasz Nowak', 'The Body Shop'],

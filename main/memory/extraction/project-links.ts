@@ -3,14 +3,15 @@ import { SELF_ID } from '../../../common/identity/vault-store.ts'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { MemoryLanguage } from '../../../common/memory/records.ts'
 import { tokenize } from '../../../common/search/tokenize.ts'
+import { escapeRegExp } from '../../../common/values.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
-import type { MeetingProjectRow } from '../db/row-types.ts'
+import type { EntityRow, MeetingProjectRow } from '../db/row-types.ts'
 import { ProposalTexts } from '../review/proposal-texts.ts'
 import { getEntityRow, listEntityRows, rowAliases } from '../rows/entities.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { newChange } from '../rows/waiting-changes.ts'
 import { insertRow } from '../rows/write-row.ts'
-import { containsName } from '../rules/name-in-text.ts'
+import { containsName, isLatinText } from '../rules/name-in-text.ts'
 import { roundScore } from '../search/names/candidates.ts'
 
 interface ProjectLinkInput {
@@ -39,21 +40,40 @@ function scoreMeetingProjects(db: MemoryDb, input: ProjectLinkInput): ProjectSco
   if (projects.length === 0) return []
   const [title, text] = [normalizeNameKey(input.title), normalizeNameKey(input.text)]
   const words = new Set(tokenize(`${input.title} ${input.text}`))
+  const formsOf = (project: EntityRow) =>
+    [project.name, ...rowAliases(project)].map(normalizeNameKey).filter(form => form.length >= 3)
+  const said = new Set(
+    projects.flatMap(formsOf).filter(form => [title, text].some(part => containsName(part, form))),
+  )
   return projects
     .map(project => {
-      const forms = [project.name, ...rowAliases(project)]
-        .map(normalizeNameKey)
-        .filter(form => form.length >= 3)
+      const forms = formsOf(project)
+      const longer = [...said].filter(
+        name => !forms.includes(name) && forms.some(form => containsName(name, form)),
+      )
+      const isSaidIn = (part: string) => {
+        const rest = withoutNames(part, longer)
+        return forms.some(form => said.has(form) && containsName(rest, form))
+      }
       const nameWords = tokenize(project.name).filter(word => word.length > 2 && word !== 'project')
-      const isCertain = input.tagged.has(project.id) || forms.some(form => containsName(title, form))
-      const isMentioned = forms.some(form => containsName(text, form))
-      const hasWords = nameWords.length >= 2 && nameWords.every(word => words.has(word))
+      const isCertain = input.tagged.has(project.id) || isSaidIn(title)
+      const isMentioned = isSaidIn(text)
+      const hasWords =
+        longer.length === 0 && nameWords.length >= 2 && nameWords.every(word => words.has(word))
       const score = isCertain ? 0.7 : isMentioned ? 0.5 : hasWords ? 0.35 : 0
       const share = shareOfProjectPeople(db, project.id, input)
       return { projectId: project.id, score: roundScore(score + 0.3 * share), isCertain }
     })
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
+}
+
+/** "Atlas 2 weekly" is about Atlas 2 and not about Atlas, but "Atlas 24 March" is. */
+function withoutNames(text: string, names: readonly string[]): string {
+  return names.reduce((rest, name) => {
+    const inside = isLatinText(name) ? '[a-z0-9\\u00c0-\\u024f]' : '\\d'
+    return rest.replace(new RegExp(`(?<!${inside})${escapeRegExp(name)}(?!${inside})`, 'g'), '|')
+  }, text)
 }
 
 /** Links the meeting to the projects it clearly was about, which it returns, and offers the doubtful ones. The user's links stay. */

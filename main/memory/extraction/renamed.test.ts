@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { cardOf } from '../../../tests/support/memory.ts'
-import { fact, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
+import { fact, promise, type Said, scripted } from '../../../tests/support/scripted-extraction.ts'
 import { updateItem } from '../edits/items.ts'
 import { purgeMeetingMemory } from '../removal/meeting-memory.ts'
 import { decideProposal } from '../review/proposals.ts'
@@ -51,6 +51,24 @@ test('a project is one under both names, also when all that a meeting proposed i
   const projects = Object.values(ctx.identity.store.entities).filter(({ kind }) => kind === 'project')
   expect(projects).toMatchObject([{ name: 'Pilot 27', aliases: ['Skarv'] }])
   expect(items()).toEqual(['project:skarv price:case 3,400'])
+})
+
+test('a promise that is repeated while its project gets another name stays one', async () => {
+  const { ctx, db, hold } = await scripted()
+  await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'project', name: 'Skarv' }])
+  const promised = (statement: string, project: string): Said => [
+    'Bo Chen',
+    'I will send the venue plan',
+    ...promise('Bo Chen', statement, { project }),
+  ]
+  await hold('one', 1, promised('Bo Chen sends the venue plan', 'Skarv'))
+  await hold('two', 2, promised('Bo Chen will soon send the plan for the venue', 'Pilot 27'), [
+    'Me',
+    'Skarv is Pilot 27 from now on',
+    'projects',
+    { name: 'Pilot 27', formerly: 'Skarv' },
+  ])
+  expect(db.column('SELECT statement FROM items')).toEqual(['Bo Chen sends the venue plan'])
 })
 
 test('a price that is accepted before its project makes no person of it', async () => {

@@ -79,6 +79,19 @@ test('a project is named by its whole name, not by a part of another word', asyn
   expect(projectsOf('ひかりの定例')).toEqual(['project:ひかり'])
 })
 
+test.each([
+  ['Atlas 2 weekly', ['project:atlas-2']],
+  ['Atlas 24 March', ['project:atlas']],
+  ['Atlas and Atlas 2', ['project:atlas', 'project:atlas-2']],
+  ['アトラス新館の定例', ['project:あとらす新館']],
+])('"%s" is filed under %j', async (title, projects) => {
+  const { ctx } = await openLive()
+  for (const name of ['Atlas', 'Atlas 2', 'アトラス', 'アトラス新館']) await createProject(ctx, { name })
+  const nobody = { attendees: new Set<string>(), tagged: new Set<string>() }
+  const linked = linkMeetingProjects(ctx.db, { meetingId: 'm1', title, text: title, lang: 'en', ...nobody })
+  expect(linked.sort()).toEqual(projects)
+})
+
 describe('the briefing', () => {
   test('tells who is there, what is owed, what matters now and which project it is', async () => {
     const { ctx, brief } = await openLive()

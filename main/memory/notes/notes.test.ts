@@ -650,6 +650,27 @@ test('a promise that a note calls off is asked about, also after the next edit',
   expect(await write('n', line, { earlier }, `${line}\nEven more`)).toEqual([])
 })
 
+test.each([['create_entity', 'create_item'] as const, ['create_item', 'create_entity'] as const])(
+  'the tasks of the note that introduces a project are its own, when %s is accepted before %s',
+  async (...order) => {
+    const { ctx, db, replies, runJobs, pending, decide } = await scripted()
+    const tasks = ['Order the flags', 'Book the hall']
+    const entries = tasks.map(quote => {
+      const [, entry] = promise('self', quote, { project: 'Kestrel' })
+      return { ...entry, evidence: [{ u: 1, quote }] }
+    })
+    const projects = [{ name: 'Kestrel', evidence: [{ u: 1, quote: 'Kestrel starts in May' }] }]
+    replies.set('note_extraction', JSON.stringify({ items: entries, projects }))
+    noteSave(ctx, {
+      markdown: ['Kestrel starts in May', ...tasks.map(task => `- [ ] ${task}`)].join('\n'),
+    })
+    await runJobs(600_000)
+    for (const action of order)
+      while (pending().some(change => change.action === action)) await decide(action)
+    expect(db.column('SELECT context_project_id FROM items')).toEqual(['project:kestrel', 'project:kestrel'])
+  },
+)
+
 test('"tomorrow" counts from the day on which a note was written', async () => {
   const { clock, prompts, write } = await withTasks()
   clock.ms = Date.parse('2026-03-02T23:59:00')

@@ -28,7 +28,7 @@ import { isForSomebodyElse, isOtherStep, textOf } from '../rules/commitment-term
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { promiseTerms } from '../rules/promise-terms.ts'
 import { isSameMatterAs } from '../rules/same-matter.ts'
-import { auditDecision, confirmedByUser, type Decided, firstEntityIdByName, toldAt } from './decision.ts'
+import { auditDecision, confirmedByUser, type Decided, subjectCalled, toldAt } from './decision.ts'
 import { rowValue } from './ended-value.ts'
 
 export function acceptCreateItem(decided: Decided): void {
@@ -144,7 +144,7 @@ export function quoteAsItIsNow(db: MemoryDb, { id, kind }: ItemRow, [told]: read
   db.run(sql, told.quote, id, told.noteId)
 }
 
-const withoutDue = (quote: string) => quote.replace(/ due:\S+$/, '')
+export const withoutDue = (quote: string) => quote.replace(/ due:\S+$/, '')
 
 /** With whatever date. */
 export const isTask = (tasks: readonly TaskLine[], quote = ''): boolean =>
@@ -324,10 +324,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const stored = getItemRow(db, byItemId ?? '')
   if (stored && stored.status !== 'active') return stored
   const subjectId =
-    item.subjectId ??
-    firstEntityIdByName(db, item.subjectName, 'person') ??
-    firstEntityIdByName(db, item.subjectName) ??
-    organisationCalled(db, item.subjectName ?? '')?.id
+    item.subjectId ?? subjectCalled(db, item) ?? organisationCalled(db, item.subjectName ?? '')?.id
   if (!subjectId) return
   const predicate = item.predicate || item.kind
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)

@@ -17,7 +17,7 @@ import { relinkMeetingSpeakers } from '../rows/relink-speakers.ts'
 import { repointEntity } from '../rows/repoint.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
 import { withoutTitle } from '../search/names/short-names.ts'
-import { auditDecision, type Decided, firstEntityIdByName, withEdits } from './decision.ts'
+import { auditDecision, type Decided, firstEntityIdByName, subjectCalled, withEdits } from './decision.ts'
 
 /** The contacts that must exist, and be shown, before these decisions can be carried out. */
 export function namesToCreate(
@@ -51,7 +51,7 @@ function entityNeeded(
   if (action === 'resolve_identity') return undefined
   if (relation?.toName && !relation.toId) return newTarget(relation)
   const { subjectName: name, subjectId, subjectKind } = item ?? {}
-  if (!item || !name || subjectId || firstEntityIdByName(db, name)) return
+  if (!item || !name || subjectId || subjectCalled(db, item)) return
   // a fact about a new organisation or project must not make a person of its name, nor another project of a short one
   const introducedBy = (changes: ProposalChange[]) =>
     changes

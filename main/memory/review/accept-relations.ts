@@ -96,6 +96,8 @@ export function acceptCreateRelation(decided: Decided): void {
   const roles = startJob(db, { ...row, role, valid_to: null }, other, { toldAt: time, evidence })
   if (endedOn) roles.push(...leaveJob(db, row, { endedOn, toldAt: endToldOn(db, row) }))
   if (type === 'reports_to') roles.push(...[fromId, toId].flatMap(each => leaveEndedJobs(db, each, [id])))
+  // it was only a name until now
+  if (!relation.toId && toId.startsWith('project:')) result.projects.set(toId, evidence)
   result.appliedRelationIds.push(id)
   result.touched.add(fromId).add(toId)
   if (!known)

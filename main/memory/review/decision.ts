@@ -1,3 +1,4 @@
+import { normalizeNameKey } from '../../../common/identity/name-key.ts'
 import type {
   EntityKind,
   ProposalChange,
@@ -13,6 +14,7 @@ import { findEntitiesByName } from '../rows/entities.ts'
 import type { NameResolver } from '../rows/names.ts'
 import type { RejectionUndo } from '../rows/undo-records.ts'
 import { dateAfterRewording } from '../rules/date-after-rewording.ts'
+import { isSingleWord } from '../rules/name-in-text.ts'
 import { objectAfterRewording } from '../rules/object-text.ts'
 
 /** One change of a proposal while the user's answer to it is carried out. */
@@ -79,6 +81,16 @@ export function firstEntityIdByName(
   kind?: EntityKind,
 ): string | null {
   return (name && findEntitiesByName(db, name, kind)[0]?.id) || null
+}
+
+/** Whom or what an item is about that only had a name when it was proposed. A firm may be called like somebody. */
+export function subjectCalled(
+  db: MemoryDb,
+  { subjectName: name = '', subjectKind = 'person' }: ProposedItem,
+): string | null {
+  if (subjectKind !== 'person' && isSingleWord(normalizeNameKey(name)))
+    return findEntitiesByName(db, name).find(({ kind }) => kind !== 'person')?.id ?? null
+  return firstEntityIdByName(db, name, 'person') ?? firstEntityIdByName(db, name)
 }
 
 /** A note was told when its question was made, however late the user accepts it. */

@@ -5,8 +5,10 @@ import type { MemoryDb } from '../db/memory-db.ts'
 import type { MeetingProjectRow } from '../db/row-types.ts'
 import { nowIso } from '../db/times.ts'
 import { entityNames } from '../rows/entities.ts'
+import { updateItemRow } from '../rows/items.ts'
 import { editWaitingChanges } from '../rows/waiting-changes.ts'
 import { nameKeyWithoutHonorific } from '../search/names/name-variants.ts'
+import { withoutDue } from './accept-items.ts'
 
 /** The score of a link to a meeting that spoke of a project before it was one. */
 export const SPOKEN_OF = 0
@@ -60,14 +62,44 @@ export function fileUnderProject(db: MemoryDb, projectId: string, said: readonly
         meetingId,
         utteranceId,
       )
-    editWaitingChanges(db, JSON.stringify(meetingId), change => {
-      const isFiled = change.evidence.some(
-        line => line.meetingId === meetingId && lines.has(line.utteranceId),
-      )
-      if (!isFiled || !change.item || change.item.contextProjectId) return change
-      return { ...change, item: { ...change.item, contextProjectId: projectId } }
-    })
+    fileWaitingChanges(
+      db,
+      projectId,
+      meetingId,
+      line => line.meetingId === meetingId && lines.has(line.utteranceId),
+    )
   }
+  for (const noteId of distinctValues(evidence.map(line => line.noteId))) {
+    // a task may have got another date since
+    const quotes = new Set(
+      evidence.filter(line => line.noteId === noteId).map(({ quote }) => withoutDue(quote)),
+    )
+    const told = db.all<{ id: string; quote: string }>(
+      `SELECT i.id, e.quote FROM evidence e JOIN items i ON i.id = e.target_id
+       WHERE e.target_type = 'item' AND e.note_id = ? AND i.context_project_id IS NULL`,
+      noteId,
+    )
+    for (const { id, quote } of told)
+      if (quotes.has(withoutDue(quote))) updateItemRow(db, id, { contextProjectId: projectId })
+    fileWaitingChanges(
+      db,
+      projectId,
+      noteId,
+      line => line.noteId === noteId && quotes.has(withoutDue(line.quote)),
+    )
+  }
+}
+
+function fileWaitingChanges(
+  db: MemoryDb,
+  projectId: string,
+  sourceId: string,
+  isFiled: (line: EvidenceRef) => boolean,
+): void {
+  editWaitingChanges(db, JSON.stringify(sourceId), change => {
+    if (!change.item || change.item.contextProjectId || !change.evidence.some(isFiled)) return change
+    return { ...change, item: { ...change.item, contextProjectId: projectId } }
+  })
 }
 
 /** From meetings that named the project before it was worth proposing, but for those that the user took out of it. */

@@ -104,7 +104,7 @@ export function withdrawChange(db: MemoryDb, changeId: string): void {
   editWaitingChanges(db, quotedId(changeId), change => (change.changeId === changeId ? [] : change))
 }
 
-/** Each transcript line once. */
+/** Each transcript line once, and each quote of a note. */
 export function mergeEvidence(
   known: readonly EvidenceRef[],
   more: readonly EvidenceRef[],
@@ -114,7 +114,10 @@ export function mergeEvidence(
   for (const entry of more) {
     if (
       !all.some(
-        ({ meetingId, utteranceId }) => meetingId === entry.meetingId && utteranceId === entry.utteranceId,
+        ({ meetingId, utteranceId, noteId, quote }) =>
+          meetingId === entry.meetingId &&
+          utteranceId === entry.utteranceId &&
+          (!entry.noteId || (noteId === entry.noteId && quote === entry.quote)),
       )
     )
       all.push(entry)

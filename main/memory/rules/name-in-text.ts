@@ -36,4 +36,7 @@ export function containsFirstName(
   return capitalised.some(word => parts.includes(normalizeNameKey(word)))
 }
 
+/** Both "Otto" and "Iris" may be somebody's first name, and that of a firm or a project. */
+export const isSingleWord = (key: string) => isLatinText(key) && !key.includes(' ')
+
 export const firstWord = (key: string) => key.split(' ', 1)[0]!

@@ -19,8 +19,10 @@ const ORG_WORDS_JA =
 
 /** A guess for a name that the reply lists neither among the people nor among the organizations. */
 export function isOrgName(name: string): boolean {
-  return (JAPANESE.test(name) ? ORG_WORDS_JA : ORG_WORDS).test(name.trim())
+  return orgWords(name).test(name.trim())
 }
+
+const orgWords = (name: string) => (JAPANESE.test(name) ? ORG_WORDS_JA : ORG_WORDS)
 
 /** Whether it may be what somebody or something is called: "adidas" and "Petra de Vries", but not "the client". */
 export function mayBeName(written: string): boolean {
@@ -29,8 +31,18 @@ export function mayBeName(written: string): boolean {
   return (
     name.length >= 2 &&
     name.length <= 60 &&
-    /\p{L}/u.test(name) &&
+    /[\p{L}&]/u.test(name) &&
     !/[@<>()[\]{}"“”]/.test(name) &&
-    !words.every(word => NO_NAMES.has(word))
+    // Site A and the firm IT
+    (/(?:^|\s)IT$|\sA$/.test(name) || !words.every(word => NO_NAMES.has(word)))
   )
+}
+
+/** "Norvale" and "1&1", but not "the council", "die Agentur" or 市役所, though the speakers mean a certain one. */
+export function isWrittenLikeName(name: string): boolean {
+  const rest = name
+    .replace(/^the\s/i, '')
+    .split(orgWords(name))
+    .join('')
+  return /[\p{Lu}\p{Lo}\p{N}]/u.test(rest) && !/^\p{Ll}+\s/u.test(name)
 }

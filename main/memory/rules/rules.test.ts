@@ -53,14 +53,17 @@ test.each([
 
 test.each([
   ...['Petra de Vries', 'Mohammed bin Salman', 'Łukasz Nowak', 'Šárka Nová', 'Zoë O’Neil', '田中'],
-  ...['adidas', 'The Body Shop', 'Marks and Spencer', 'Bank of Kyoto', '3M', 'X7'],
+  ...['adidas', 'The Body Shop', 'Marks and Spencer', 'Bank of Kyoto', '3M', 'X7', '1&1', 'IT', 'Site A'],
 ])('%s may be a name', name => {
   expect(mayBeName(name)).toBe(true)
 })
 
-test.each(['the client', 'Okay, well', 'クライアント', '2026', 'x', '"Nora"'])('%s is no name', name => {
-  expect(mayBeName(name)).toBe(false)
-})
+test.each(['the client', 'A client', 'it', 'Okay, well', 'クライアント', '2026', 'x', '"Nora"'])(
+  '%s is no name',
+  name => {
+    expect(mayBeName(name)).toBe(false)
+  },
+)
 
 test('"self" in a statement becomes the name', () => {
   expect(replaceSelfWord("self's plan for self-service pleased Self and self", 'A$&a')).toBe(

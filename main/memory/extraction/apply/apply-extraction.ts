@@ -1,3 +1,4 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { holdersOfFormerIds } from '../../contacts/follow-identity.ts'
@@ -15,7 +16,7 @@ import {
 } from './commitments.ts'
 import { isBlockedSubject } from './gates.ts'
 import { applyItems, keepFormerWords } from './items.ts'
-import { askWhoIsMeant, listedKinds, noteListedNames, proposeNewEntities } from './new-names.ts'
+import { askWhoIsMeant, listedKinds, listedThings, noteListedNames, proposeNewEntities } from './new-names.ts'
 import { followTasks, withdrawOlderCopies } from './note-tasks.ts'
 import { applyRelation, jobsToldOnce } from './relations.ts'
 import {
@@ -43,6 +44,10 @@ export function applyExtraction(ctx: MemoryContext, read: ReadSource, given: Ext
     autoApply: ctx.settings.autoApplyLowRisk,
     attendees: new Set(distinctValues(present)),
     kinds: listedKinds(given),
+    things: listedThings(given),
+    newProjects: new Set(
+      given.projects.filter(({ formerly }) => !formerly).map(({ name }) => normalizeNameKey(name)),
+    ),
     mergedInto: holdersOfFormerIds(store),
     meeting: null,
     noteId: null,

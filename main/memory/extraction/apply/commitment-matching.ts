@@ -66,6 +66,7 @@ interface MatchOptions {
   counterpartyId?: string | null
   /** The same, or the placeholder of somebody who is no contact yet. */
   calledId?: string
+  contextProjectId?: string | null
   ignoredNames?: readonly string[]
 }
 
@@ -89,7 +90,7 @@ export function matchOpenCommitment(
   mention: PromiseMention,
   options: MatchOptions,
 ): ItemRow | undefined {
-  const { mode, ownerId, counterpartyId, calledId, ignoredNames = [] } = options
+  const { mode, ownerId, counterpartyId, calledId, contextProjectId, ignoredNames = [] } = options
   const said = promiseTerms(mention.text, ignoredNames)
   if (said.length === 0) return
   const candidates = openCommitmentIndex(run)
@@ -99,7 +100,7 @@ export function matchOpenCommitment(
   for (const { row, terms, nameTokens } of candidates) {
     if (row.source_meeting_id === run.meeting?.id) continue
     if (mode === 'commitment' && differ(row.counterparty_id, counterpartyId)) continue
-    if (isForSomebodyElse(row, { counterpartyId: calledId })) continue
+    if (isForSomebodyElse(row, { counterpartyId: calledId, contextProjectId })) continue
     const told = [withoutNameTokens(said, nameTokens), terms]
     if (jaccardScore(told[0]!, terms) === 0) continue
     const [own = [], known = []] = tellingTerms([mention.statement, row.statement], nameTokens, told)
@@ -285,6 +286,7 @@ function isAbout(promised: OpenCommitment, { row, terms }: LaterMention): boolea
     return (
       isOwedBy(row, owner) &&
       !differ(row.counterparty_id, commitment.counterparty_id) &&
+      !differ(row.context_project_id, commitment.context_project_id) &&
       jaccardScore(own, known) >= SAME_PROMISE &&
       !isOtherPromise(row.statement, commitment.statement, nameTokens)
     )

@@ -4,6 +4,7 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import type { ItemRow } from '../../db/row-types.ts'
 import { addItemEvidence } from '../../rows/add-evidence.ts'
+import { organisationCalled } from '../../rows/entities.ts'
 import { getItemRow, restoreItemRow, updateItemRow } from '../../rows/items.ts'
 import { EMPLOYMENT_PREDICATES, soundsLikePastJob } from '../../rules/employment-tense.ts'
 import { partialDay, wordingOf } from '../../rules/same-promise.ts'
@@ -191,11 +192,15 @@ function addToOpenCommitment(
   const dueDate = partialDay(item.due)
   const { statement } = item
   const said = { statement, text: wordingOf(statement, item.object), dueDate, evidence }
+  // a project that is new here is none of the known ones, but "Harbor" may be short for one
+  const isNewProject =
+    run.newProjects.has(normalizeNameKey(item.project ?? '')) && !organisationCalled(run.db, item.project!)
   const open = matchOpenCommitment(run, said, {
     mode: 'commitment',
     ownerId: subject.id,
     counterpartyId: realId(counterparty),
     calledId: counterparty?.id,
+    contextProjectId: projectIdByName(run, item.project) ?? (isNewProject ? `project:${item.project}` : null),
     ignoredNames: distinctValues([item.counterparty, item.owner]),
   })
   if (!open) return false

@@ -4,11 +4,12 @@ import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { ftsPhraseQuery } from '../../../../common/search/full-text.ts'
 import { distinctValues, parseJson } from '../../../../common/values.ts'
 import type { MemoryDb } from '../../db/memory-db.ts'
-import type { SegmentRow } from '../../db/row-types.ts'
+import type { EntityRow, SegmentRow } from '../../db/row-types.ts'
 import { listEntityRows, rowAliases } from '../../rows/entities.ts'
 import { MOST_PROJECT_LINES, mergeEvidence } from '../../rows/waiting-changes.ts'
 import { containsName, isLatinText } from '../../rules/name-in-text.ts'
 import { mayBeName } from '../../rules/plausible-names.ts'
+import { STOP_WORDS } from '../../rules/word-lists.ts'
 import { isNameVariant, nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { SourceMeeting } from './run.ts'
 
@@ -20,7 +21,10 @@ export interface NameCandidate {
   evidence: EvidenceRef[]
 }
 
-const isSaid = (name: string, text: string) => containsName(textKey(text), normalizeNameKey(name))
+/** The firm IT isn't named by every "it". */
+const isSaid = (name: string, text: string) =>
+  containsName(textKey(text), normalizeNameKey(name)) &&
+  (!/^\p{Lu}+$/u.test(name) || !STOP_WORDS.has(name.toLowerCase()) || text.includes(name))
 
 /**
  * A name heard in a meeting is proposed only when it is no misspelling of a known one, was really said, and two speakers or two meetings agree. Until then it is remembered. Null: not proposed.
@@ -33,7 +37,7 @@ export function gateNewName(
   const { kind, name } = heard
   const isProject = kind === 'project'
   const key = nameKeyWithoutHonorific(name)
-  if (!key || !mayBeName(name) || isVariantOfKnown(db, name, kind)) return null
+  if (!key || !mayBeName(name) || isVariantOfKnown(db, meeting, name, kind)) return null
   const lines = meeting.utterances.filter(({ text }) => isSaid(name, text))
   if (lines.length === 0) return null
   const speakers = new Set(lines.map(({ speakerId }) => speakerId).filter(id => id >= 0)).size
@@ -85,11 +89,18 @@ function meetingsMentioning(db: MemoryDb, name: string, exceptId: string): numbe
   return Math.min(2, distinctValues(meetings.map(row => row.meeting_id)).length)
 }
 
-function isVariantOfKnown(db: MemoryDb, name: string, kind: EntityKind): boolean {
+/** A meeting may bring dozens of names, and there may be thousands of contacts. */
+const knownNames = new WeakMap<SourceMeeting, Array<Pick<EntityRow, 'kind' | 'name'>>>()
+
+function isVariantOfKnown(db: MemoryDb, meeting: SourceMeeting, name: string, kind: EntityKind): boolean {
   const family = kind === 'person' ? ['person'] : ['org', 'project']
-  return listEntityRows(db)
-    .filter(entity => family.includes(entity.kind))
-    .some(entity => [entity.name, ...rowAliases(entity)].some(known => isNameVariant(known, name)))
+  const known =
+    knownNames.get(meeting) ??
+    listEntityRows(db).flatMap(entity =>
+      [entity.name, ...rowAliases(entity)].map(each => ({ kind: entity.kind, name: each })),
+    )
+  knownNames.set(meeting, known)
+  return known.some(each => family.includes(each.kind) && isNameVariant(each.name, name))
 }
 
 function hasBetterSpelling(db: MemoryDb, key: string, name: string, meetings: number): boolean {

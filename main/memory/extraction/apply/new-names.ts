@@ -11,7 +11,8 @@ import {
   mergeEvidence,
   newChange,
 } from '../../rows/waiting-changes.ts'
-import { isOrgName } from '../../rules/plausible-names.ts'
+import { isSingleWord } from '../../rules/name-in-text.ts'
+import { isOrgName, isWrittenLikeName } from '../../rules/plausible-names.ts'
 import { nameKeyWithoutHonorific } from '../../search/names/name-variants.ts'
 import type { ExtractionReply } from '../reply/parse-reply.ts'
 import { notAskedYet } from './asked-before.ts'
@@ -81,6 +82,13 @@ export function listedKinds({ people, projects, organizations }: ExtractionReply
   return kinds
 }
 
+/** Only single words: some models list freelancers as companies, by their full name. */
+export function listedThings({ people, projects, organizations }: ExtractionReply): ApplyRun['things'] {
+  const called = new Set(people.map(({ name }) => normalizeNameKey(name)))
+  const listed = [...organizations, ...projects.map(({ name }) => name)].map(normalizeNameKey)
+  return new Set(listed.filter(key => isSingleWord(key) && !called.has(key)))
+}
+
 export function noteListedNames(run: ApplyRun, { people, organizations, projects }: ExtractionReply): void {
   for (const { name, org, evidence } of people) {
     if (!resolveMention(run, name)?.unknownName) continue
@@ -89,9 +97,13 @@ export function noteListedNames(run: ApplyRun, { people, organizations, projects
   }
   for (const name of organizations) {
     const pending = run.pendingNames.get(normalizeNameKey(name))
-    if (pending && !pending.fromSpeaker) pending.kind = 'org'
+    if (!pending || pending.fromSpeaker) continue
+    pending.kind = 'org'
+    pending.strong ||= isWrittenLikeName(name) && !run.changes.some(({ item }) => item?.subjectName === name)
   }
   for (const { name, formerly, evidence } of projects) {
+    const key = normalizeNameKey(name)
+    if (run.things.has(key) && !run.pendingNames.get(key)?.fromSpeaker) run.pendingNames.delete(key)
     if (projectIdByName(run, name)) continue
     const formerId = projectIdByName(run, formerly)
     const formerName = formerId ? run.names.name(formerId) : (formerly ?? undefined)

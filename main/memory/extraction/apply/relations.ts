@@ -1,3 +1,4 @@
+import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
 import { likePredicates, relationTargetKind } from '../../../../common/memory/predicates.ts'
 import type { ProposedRelation } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
@@ -12,7 +13,7 @@ import { mayBeName } from '../../rules/plausible-names.ts'
 import type { ExtractedRelation, ExtractionReply, VerifiedQuote } from '../reply/parse-reply.ts'
 import { isBlockedSubject, isHearsayAboutUser } from './gates.ts'
 import { applyItems } from './items.ts'
-import { noteMentionedName, noteUnknownOrganisation } from './new-names.ts'
+import { noteMentionedName, noteUnknownOrganisation, noteUnknownProject } from './new-names.ts'
 import { weighRelation } from './reconcile-relation.ts'
 import { projectIdByName, resolveMention } from './resolve-mention.ts'
 import { type ApplyRun, evidenceEntries, type Outcome } from './run.ts'
@@ -30,11 +31,13 @@ export interface RelationToWeigh {
 /** Takes one extracted relation through the gates; what passes is weighed against what is known. */
 export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outcome {
   const { type, role } = relation
-  const toKind = relationTargetKind(type)
+  // nobody works at a project
+  const isProject = type === 'member_of' && run.kinds.get(normalizeNameKey(relation.to)) === 'project'
+  const toKind = isProject ? 'project' : relationTargetKind(type)
   // no firm that is called by the same family name
   const fromKind = type === 'works_at' || type === 'reports_to' ? 'person' : undefined
   const from = resolveMention(run, relation.from, fromKind, relation.evidence)
-  const to = resolveMention(run, relation.to, toKind)
+  const to = resolveMention(run, relation.to, relationTargetKind(type))
   if (!from || !to || from.id === to.id) return
   const evidence = evidenceEntries(run, relation.evidence)
   if (
@@ -52,7 +55,8 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
   const uncertain = type === 'works_at' && !validTo && soundsLikePastJob(quotes, relation.to)
 
   noteMentionedName(run, from, evidence, true)
-  if (to.unknownName && toKind === 'org')
+  if (to.unknownName && isProject) noteUnknownProject(run, to.unknownName, evidence)
+  else if (to.unknownName && toKind === 'org')
     noteUnknownOrganisation(run, to.unknownName, evidence, type === 'works_at')
   else noteMentionedName(run, to, evidence, true)
   run.result.touchedEntities.add(from.id).add(to.id)

@@ -1,4 +1,4 @@
-import { normalizeNameKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
+import { normalizeNameKey, textKey, withoutHonorific } from '../../../../common/identity/name-key.ts'
 import { SELF_ID } from '../../../../common/identity/vault-store.ts'
 import type { PersonCandidate } from '../../../../common/memory/search.ts'
 import { isGenericSpeakerLabel, storedLabel } from '../../../../common/speakers/speaker-labels.ts'
@@ -11,6 +11,7 @@ import {
   withoutNamesakeProjects,
 } from '../../rows/entities.ts'
 import { metBefore } from '../../rows/meetings.ts'
+import { containsName } from '../../rules/name-in-text.ts'
 import { wordSet } from '../../rules/phrase-list.ts'
 import { type CandidateEvidence, scoreCandidates } from '../../search/names/candidates.ts'
 import { candidateEvidence, roleDisambiguator } from '../../search/names/role-line.ts'
@@ -56,19 +57,23 @@ export function resolveMention(
   const key = normalizeNameKey(name)
   if (selfWords.has(key) || (run.selfName && key === normalizeNameKey(run.selfName))) return known(SELF_ID)
   if (run.noteEntityId && pronounWords.has(key)) return known(run.noteEntityId)
+  const isPerson = expected === 'person' || withoutTitle(name) !== name
+  const isThing = !isPerson && run.things.has(key)
   const namesakes = withoutNamesakeProjects(
     findEntitiesByName(run.db, name).filter(
-      ({ id, kind, archived }) => !archived && id !== SELF_ID && kindAccepts(expected, kind),
+      ({ id, kind, archived }) =>
+        !archived && id !== SELF_ID && kindAccepts(expected, kind) && !(isThing && kind === 'person'),
     ),
   )
-  const organisation =
-    expected === 'person' || withoutTitle(name) !== name ? undefined : organisationCalled(run.db, name)
-  const people = peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' })
+  const organisation = isPerson ? undefined : organisationCalled(run.db, name)
+  const people = isThing
+    ? []
+    : peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' })
   // many companies are called by the name of a family
   const isOrg = expected === 'org' || run.kinds.get(key) === 'org'
   const isCompany = organisation && (isOrg || people.length === 0)
   return (
-    fromRoster(run, key, said) ??
+    fromRoster(run, key, said, isThing) ??
     oneOf(run, name, namesakes, true) ??
     (isCompany ? known(organisation.id) : null) ??
     oneOf(run, name, people, false) ?? {
@@ -98,13 +103,16 @@ function fromRoster(
   run: ApplyContext,
   key: string,
   said: readonly VerifiedQuote[],
+  isThing: boolean,
 ): MentionResolution | null {
   const { meeting } = run
   const number = Number(SPEAKER_NUMBER.exec(key)?.[1])
   const roster = meeting?.roster ?? []
   const called = roster.filter(({ label }) => normalizeNameKey(label) === key)
-  const speaking = called.filter(({ speakerId }) => said.some(line => line.speakerId === speakerId))
-  const meant = speaking.length > 0 ? speaking : called
+  // nobody says their own name when they speak of themselves
+  const ownLines = said.filter(({ quote }) => !isThing || !containsName(textKey(quote), key))
+  const speaking = called.filter(({ speakerId }) => ownLines.some(line => line.speakerId === speakerId))
+  const meant = speaking.length > 0 || isThing ? speaking : called
   // two people of one name
   if (new Set(meant.map(({ entityId }) => entityId)).size > 1) return null
   // The label comes first: by number alone, "Speaker 2" also fits the speaker labelled "Speaker 3".

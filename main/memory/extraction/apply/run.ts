@@ -58,6 +58,10 @@ export interface ApplyContext {
   attendees: ReadonlySet<string>
   /** What the reply takes each name for, by name key. */
   kinds: ReadonlyMap<string, EntityKind>
+  /** Name keys that are no known person here, though somebody may be called so. */
+  things: ReadonlySet<string>
+  /** Name keys of listed projects, but for those that only got another name. */
+  newProjects: ReadonlySet<string>
   /** Id that was merged away → the entity that absorbed it. */
   mergedInto: ReadonlyMap<string, string>
 }
