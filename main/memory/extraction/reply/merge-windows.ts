@@ -1,6 +1,7 @@
 import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
 import { mayBeSameName } from '../../rules/commitment-terms.ts'
+import { areForOtherYears } from '../../rules/each-year.ts'
 import { isOtherDeed, jaccardScore, promiseTerms } from '../../rules/promise-terms.ts'
 import { isSameMatter, type KnownNames } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
@@ -109,6 +110,7 @@ function isSameItem(a: ExtractedItem, b: ExtractedItem, known: KnownNames): bool
       (mayBeSameName(a.counterparty, b.counterparty) &&
         mayBeSamePromise(promiseOf(a), promiseOf(b)) &&
         !isOtherDeed(toldBy(a, namesOf(a, b)), toldBy(b, namesOf(a, b))))) &&
+    !areForOtherYears(a, b) &&
     isSameMatter(a, b, { value, names: distinctValues([a.subject, a.project, b.project]), known })
   )
 }
