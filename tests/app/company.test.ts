@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { PEOPLE, PRODUCT, sampleId } from '../../local-services/company/sample-directory.ts'
+import { PEOPLE, PRODUCT, SALES, sampleId } from '../../local-services/company/sample-directory.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
 import { pressByHand } from '../support/hand.ts'
 import type { App } from '../support/launch.ts'
@@ -195,6 +195,13 @@ describe('the owner', TIMEOUT, () => {
     await tour.waitFor({ state: 'detached' })
   })
 
+  const aya = sampleId(104)
+  /** The page shows a change before it is saved. */
+  const savedAccess = async () => {
+    const list = await app.page.evaluate(() => pellwyn.company.accessList())
+    return list.ok && list.data.members.find(({ userId }) => userId === aya)
+  }
+
   test('manages teams, members, invites and access, and the log records it', async () => {
     await tab('Teams')
     const overviewReads = async () =>
@@ -219,6 +226,7 @@ describe('the owner', TIMEOUT, () => {
     await tab('Access')
     await app.page.getByLabel('Aya Doi').selectOption('teams_plus')
     await sees('Teams whose meetings this person can also read.')
+    await expect.poll(savedAccess).toMatchObject({ level: 'teams_plus' })
 
     await tab('Audit log')
     await sees('access.set')
@@ -229,12 +237,6 @@ describe('the owner', TIMEOUT, () => {
     // what the overview shows is costly to work out, and asked for only there
     expect(await overviewReads()).toBe(readsBefore)
   })
-
-  const aya = sampleId(104)
-  const extraTeams = async () => {
-    const list = await app.page.evaluate(() => pellwyn.company.accessList())
-    return list.ok && list.data.members.find(({ userId }) => userId === aya)?.extraTeamIds.length
-  }
 
   test('brings back nothing that another admin took away meanwhile', async () => {
     const requests = await (await app.control('requests')).json()
@@ -259,10 +261,10 @@ describe('the owner', TIMEOUT, () => {
 
     await tab('Access')
     await box('Sales').click()
-    await expect.poll(extraTeams).toBe(1)
+    await expect.poll(savedAccess).toMatchObject({ extraTeamIds: [SALES] })
     await elsewhere('PUT', '/access', { userId: aya, level: 'teams_plus', extraTeamIds: [] })
     await box('People').click()
-    await expect.poll(extraTeams).toBe(1)
+    await expect.poll(savedAccess).toMatchObject({ extraTeamIds: [PEOPLE] })
 
     await tab('Settings')
     await box('Megumi Aoki').waitFor()
@@ -302,7 +304,7 @@ describe('the owner', TIMEOUT, () => {
     const teams = ['Sales', 'Product', 'Support']
     for (const name of teams) await pressByHand(box(name))
     expect(await Promise.all(teams.map(name => box(name).isChecked()))).toEqual([true, true, true])
-    await expect.poll(extraTeams).toBe(4)
+    await expect.poll(savedAccess).toMatchObject({ extraTeamIds: { length: 4 } })
 
     await app.page.getByLabel('Team lead', { exact: true }).selectOption('team')
     await button('Save').click()
