@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { reconcileFact, reconcileRelation } from './reconcile.ts'
 import { canonicalRelationType } from './relations.ts'
 
@@ -48,6 +48,19 @@ test.each([
   expect(
     reconcileRelation({ ...job, toId: 'lumo', observedAt, ...candidate }, [{ ...known, ...job }]),
   ).toMatchObject(decision)
+})
+
+test('a job ends on the day that the user had when the next one was told', () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const job = { fromId: 'ben', type: 'works_at' }
+  const told = { ...job, toId: 'lumo', observedAt: '2026-03-11T01:00:00Z' }
+  const current = { ...job, id: 'old', status: 'active', toId: 'acme', observedAt: '2026-02-01T01:00:00Z' }
+  expect(reconcileRelation(told, [current])).toMatchObject({ action: 'propose_end', validTo: '2026-03-10' })
+  expect(reconcileRelation({ ...told, observedAt: '2026-01-01T01:00:00Z' }, [current])).toEqual({
+    action: 'insert_history',
+    validTo: '2026-01-31',
+  })
 })
 
 const client = { fromId: 'ben', toId: 'acme', type: 'client_of' }

@@ -1,4 +1,5 @@
 /** Whether a new fact or relation repeats what is known, contradicts it, is older history, or is new. */
+import { localDay } from '../clock.ts'
 import { hash64 } from '../memory/hash64.ts'
 import { isSingleValuedPredicate, SINGLE_CURRENT_RELATION_TYPES, validityDate } from '../memory/predicates.ts'
 
@@ -129,7 +130,7 @@ export function reconcileRelation(
   return {
     action: 'propose_end',
     targetId: rival.id,
-    validTo: candidate.validFrom || candidate.observedAt.slice(0, 10),
+    validTo: candidate.validFrom || localDay(candidate.observedAt),
     alsoCreate: true,
   }
 }

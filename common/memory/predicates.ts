@@ -1,3 +1,4 @@
+import { localDay } from '../clock.ts'
 import type { MemoryLanguage } from './records.ts'
 
 const SINGLE_VALUED =
@@ -78,5 +79,5 @@ export function combineConfidence(a: number, b: number): number {
 
 /** The day by which facts and relations are ordered in time. */
 export function validityDate(validFrom: string | null | undefined, observedAt: string): string {
-  return (validFrom && /^\d{4}/.test(validFrom) ? validFrom : observedAt).slice(0, 10)
+  return localDay(validFrom && /^\d{4}/.test(validFrom) ? validFrom : observedAt)
 }

@@ -1,7 +1,8 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Pellwyn } from '../../bridge/pellwyn.ts'
-import { PEOPLE, PRODUCT, sampleId } from '../../local-services/company/sample-directory.ts'
+import { PEOPLE, PRODUCT, SALES, sampleId } from '../../local-services/company/sample-directory.ts'
 import type { useMeetingStore } from '../../renderer/store/meeting-store.ts'
+import { pressByHand } from '../support/hand.ts'
 import type { App } from '../support/launch.ts'
 import { launchAsMember, setFault, takeRole } from '../support/member.ts'
 import { VirtualSound } from '../support/virtual-sound.ts'
@@ -20,6 +21,7 @@ const tab = (name: string) => app.page.getByRole('tab', { name }).click()
 const sidebar = (entry: string) => app.page.getByTestId(`sidebar-${entry}`).click()
 const startButton = () => app.page.getByRole('main').getByRole('button', { name: 'New meeting' })
 const dialog = () => app.page.getByRole('dialog')
+const box = (name: string) => app.page.getByRole('checkbox', { name })
 const rowOf = (text: string) => app.page.getByRole('listitem').filter({ hasText: text })
 
 async function ask(placeholder: RegExp, question: string) {
@@ -193,6 +195,13 @@ describe('the owner', TIMEOUT, () => {
     await tour.waitFor({ state: 'detached' })
   })
 
+  const aya = sampleId(104)
+  /** The page shows a change before it is saved. */
+  const savedAccess = async () => {
+    const list = await app.page.evaluate(() => pellwyn.company.accessList())
+    return list.ok && list.data.members.find(({ userId }) => userId === aya)
+  }
+
   test('manages teams, members, invites and access, and the log records it', async () => {
     await tab('Teams')
     const overviewReads = async () =>
@@ -217,6 +226,7 @@ describe('the owner', TIMEOUT, () => {
     await tab('Access')
     await app.page.getByLabel('Aya Doi').selectOption('teams_plus')
     await sees('Teams whose meetings this person can also read.')
+    await expect.poll(savedAccess).toMatchObject({ level: 'teams_plus' })
 
     await tab('Audit log')
     await sees('access.set')
@@ -229,7 +239,6 @@ describe('the owner', TIMEOUT, () => {
   })
 
   test('brings back nothing that another admin took away meanwhile', async () => {
-    const aya = sampleId(104)
     const requests = await (await app.control('requests')).json()
     const isOurs = ({ path }: { path: string }) => path.startsWith('/api/enterprise/')
     const { authorization } = requests.findLast(isOurs).headers
@@ -239,7 +248,6 @@ describe('the owner', TIMEOUT, () => {
       const answer = await fetch(url, { method, headers: { authorization }, body: JSON.stringify(body) })
       expect(answer.status).toBe(200)
     }
-    const box = (name: string) => app.page.getByRole('checkbox', { name })
 
     await tab('Members')
     await rowOf('Aya Doi').getByRole('button', { name: 'Edit' }).click()
@@ -253,10 +261,10 @@ describe('the owner', TIMEOUT, () => {
 
     await tab('Access')
     await box('Sales').click()
-    await expect.poll(() => box('Sales').isChecked()).toBe(true)
+    await expect.poll(savedAccess).toMatchObject({ extraTeamIds: [SALES] })
     await elsewhere('PUT', '/access', { userId: aya, level: 'teams_plus', extraTeamIds: [] })
     await box('People').click()
-    await expect.poll(() => box('People').isChecked()).toBe(true)
+    await expect.poll(savedAccess).toMatchObject({ extraTeamIds: [PEOPLE] })
 
     await tab('Settings')
     await box('Megumi Aoki').waitFor()
@@ -288,6 +296,28 @@ describe('the owner', TIMEOUT, () => {
       defaults: { ...defaults, member: 'team' },
       holders: [sampleId(103)],
     })
+  })
+
+  test('loses nothing that is chosen while a slow line saves', async () => {
+    await tab('Access')
+    await setFault(app, { path: '/api/enterprise/access', delayMs: 300 })
+    const teams = ['Sales', 'Product', 'Support']
+    for (const name of teams) await pressByHand(box(name))
+    expect(await Promise.all(teams.map(name => box(name).isChecked()))).toEqual([true, true, true])
+    await expect.poll(savedAccess).toMatchObject({ extraTeamIds: { length: 4 } })
+
+    await app.page.getByLabel('Team lead', { exact: true }).selectOption('team')
+    await button('Save').click()
+    await app.page.getByLabel('Member', { exact: true }).selectOption('own')
+    await expect.poll(() => button('Save').isEnabled()).toBe(true)
+    expect(await app.page.getByText('Saved', { exact: true }).count()).toBe(0)
+
+    await tab('Members')
+    await rowOf('Aya Doi').getByRole('button', { name: 'Edit' }).click()
+    await setFault(app, { path: '/api/enterprise/members', silent: true })
+    await button('Save').click()
+    await expect.poll(() => dialog().getByLabel('Support').isDisabled()).toBe(true)
+    await app.page.keyboard.press('Escape')
   })
 
   test('sees a refused setting come back, and only that one', async () => {

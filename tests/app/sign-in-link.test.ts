@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { APP_URL_SCHEME } from '../../common/auth.ts'
 import { findBrowser } from '../../platform/browser/browser-program.ts'
 import { launchApp, withDisplay } from '../support/launch.ts'
 
@@ -20,10 +21,8 @@ test('a sign-in in the browser comes back through xdg-open, without a desktop en
     join(applications, 'test-browser.desktop'),
     `[Desktop Entry]\nType=Application\nName=Browser\nExec=${join(home, 'browser')} %u\n`,
   )
-  writeFileSync(
-    join(home, '.config', 'mimeapps.list'),
-    '[Default Applications]\nx-scheme-handler/http=test-browser.desktop\n',
-  )
+  const defaults = join(home, '.config', 'mimeapps.list')
+  writeFileSync(defaults, '[Default Applications]\nx-scheme-handler/http=test-browser.desktop\n')
   const screen = await withDisplay()
   const env = {
     HOME: home,
@@ -54,6 +53,8 @@ test('a sign-in in the browser comes back through xdg-open, without a desktop en
   await page.getByLabel('Password').fill('a long password')
   await page.getByRole('button', { name: 'Create account' }).click()
   const link = await page.getByRole('link', { name: 'Open Tavrine' }).getAttribute('href')
+  // the application registers its links a moment after its start
+  await expect.poll(() => readFileSync(defaults, 'utf8')).toContain(`x-scheme-handler/${APP_URL_SCHEME}=`)
   execFile('xdg-open', [link ?? ''], { env: { ...process.env, ...env } })
   await app.page.getByRole('button', { name: 'Settings' }).first().waitFor()
 })

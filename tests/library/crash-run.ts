@@ -107,9 +107,11 @@ async function inspect(library: Library, meetings: Map<string, Told>): Promise<s
     if (data.metadata.title !== title)
       problems.push(`${id} is listed as "${title}", not "${data.metadata.title}"`)
     const text = data.utterances[0]?.text ?? ''
-    if (told.isSaved && !told.wasTrashed && !told.titles.includes(title))
+    // what is deleted while it is saved may come back as it was recorded
+    const isAsTold = !told.wasTrashed && !told.mayBeGone
+    if (told.isSaved && isAsTold && !told.titles.includes(title))
       problems.push(`${id} lost a title for "${title}"`)
-    if (told.lines > 0 && !told.wasTrashed && !told.texts.includes(text))
+    if (told.lines > 0 && isAsTold && !told.texts.includes(text))
       problems.push(`${id} lost a transcript for "${text}"`)
     if (text === 'line 0' && data.utterances.length < told.lines) {
       problems.push(`${id} has ${data.utterances.length} of ${told.lines} lines`)

@@ -28,7 +28,7 @@ export function queueReconcile(ctx: MemoryContext): void {
   ctx.jobs.enqueue('reconcile', 'reconcile', {}, 5)
 }
 
-/** `occasion` tells sweeps apart: the day at an open, the time when the setting changes. */
+/** `occasion` tells sweeps apart: the day, the time when the setting changes. */
 export function queueRetentionSweep(ctx: MemoryContext, occasion: string): void {
   ctx.jobs.enqueue('retention-sweep', `retention:${occasion}`, {}, 90)
 }

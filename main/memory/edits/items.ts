@@ -25,6 +25,7 @@ import { itemView, shownStatement } from '../rows/record-views.ts'
 import { addTombstone, closeLines, tombstoneItemEvidence } from '../rows/tombstones.ts'
 import { withdrawChangesOf } from '../rows/waiting-changes.ts'
 import { dateAfterRewording } from '../rules/date-after-rewording.ts'
+import { areForOtherYears } from '../rules/each-year.ts'
 import { objectAfterRewording } from '../rules/object-text.ts'
 import { USER_STATED } from './stated.ts'
 
@@ -166,16 +167,21 @@ export function keepReplaced(db: MemoryDb, { id, superseded_by }: ItemRow): void
 export function supersedeSingleValuedItems(db: MemoryDb, item: ItemRow): void {
   if (!isSingleValuedPredicate(item.predicate)) return
   const endedOn = item.valid_from ?? today()
+  const earlier = db
+    .all<ItemRow>(
+      `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active' AND id != ?`,
+      item.subject_id,
+      idList(likePredicates(item.predicate)),
+      item.id,
+    )
+    .filter(row => !areForOtherYears(row, item))
   db.run(
-    `UPDATE items SET status = ?, valid_to = ?, superseded_by = ?, updated_at = ?
-     WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active' AND id != ?`,
+    `UPDATE items SET status = ?, valid_to = ?, superseded_by = ?, updated_at = ? WHERE id IN ${ID_LIST}`,
     isOver(endedOn) ? 'superseded' : 'active',
     endedOn,
     item.id,
     nowIso(),
-    item.subject_id,
-    idList(likePredicates(item.predicate)),
-    item.id,
+    idList(earlier.map(({ id }) => id)),
   )
 }
 

@@ -238,6 +238,29 @@ test('a date that moves twice before the user reviews is one, also when it is to
   expect(items()).toEqual(['person:self deadline:launch 20 May'])
 })
 
+test.each([
+  ['deadline:report', 'due on 31 March 2026', '2027-01-10', 'due on 31 March', 1, 1],
+  ['deadline:report', 'due on 31 March', '2027-01-10', 'due on 31 March 2027', 1, 1],
+  ['deadline:report', 'due on 31 March 2026', '2026-05-10', 'due on 31 March', 1, 0],
+  ['deadline:launch', 'planned for 2026', '2026-11-10', 'planned for 2027', 1, 1],
+  ['budget:fair', 'The budget for 2026 is 5,000', '2026-11-10', 'The budget for 2027 is 5,000', 2, 0],
+  ['budget:fair', 'Das Budget für 2026: 5.000', '2026-11-10', 'Das Budget für das Jahr 2027: 6.000', 2, 0],
+  ['fee:stand', '2026年度の料金は5万円', '2026-11-10', '2027年度の料金は6万円', 2, 0],
+  ['budget:fair', 'The budget for 2026 is 5,000', '2026-11-10', 'The budget is 6,000 now', 1, 1],
+])(
+  '%s: "%s", and on %s "%s" are %i, with %i to ask about',
+  async (predicate, first, day, then, count, asked) => {
+    const { hold, items, summaries } = await follow()
+    const told = (statement: string) => {
+      const object = predicate.startsWith('deadline') ? statement : /[\d.,]+(?=\D*$)/.exec(statement)![0]
+      return ['Me', statement, ...fact('self', predicate, object, { statement })] as const
+    }
+    await hold('one', '2026-01-15', told(first))
+    await hold('two', day, told(then))
+    expect([items().length, summaries().length]).toEqual([count, asked])
+  },
+)
+
 test('a price that returned before its change was accepted stays', async () => {
   const { hold, items, decide } = await follow()
   const retainer = (value: string) => fact('self', 'price:retainer', value)

@@ -26,6 +26,7 @@ import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
 import { isForSomebodyElse, isOtherStep, textOf } from '../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
+import { areForOtherYears } from '../rules/each-year.ts'
 import { promiseTerms } from '../rules/promise-terms.ts'
 import { isSameMatterAs } from '../rules/same-matter.ts'
 import { auditDecision, confirmedByUser, type Decided, subjectCalled, toldAt } from './decision.ts'
@@ -198,12 +199,13 @@ function heardAfter({ db, change }: Decided, value: ItemRow): string | undefined
 /** Several new values of a role or a price may wait at once; in whatever order they are accepted, the newest holds. */
 function keepNewestValue(decided: Decided, accepted: ItemRow): void {
   if (!isSingleValuedPredicate(accepted.predicate)) return
-  const values = decided.db.all<ItemRow>(
+  const rows = decided.db.all<ItemRow>(
     `SELECT * FROM items WHERE subject_id = ? AND predicate IN ${ID_LIST} AND status = 'active'
      ORDER BY ${VALUE_TIME} DESC, observed_at DESC, rid DESC`,
     accepted.subject_id,
     idList(likePredicates(accepted.predicate)),
   )
+  const values = rows.filter(row => !areForOtherYears(row, accepted))
   let newest = values.find(({ sticky }) => sticky)
   if (!newest) return
   for (const row of values.slice(values.indexOf(newest) + 1)) {
@@ -338,7 +340,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
       ? isForSomebodyElse(row, item) ||
         hasOtherTask(db, row, evidence, tasks) ||
         isOtherStep({ ...decided, selfName: null }, row, item)
-      : !isSameMatterAs(decided.names, row, item)
+      : areForOtherYears(row, item) || !isSameMatterAs(decided.names, row, item)
   const standing = standingItems(db, dedupeKey, supersedes).filter(
     row => !(told?.noteId && isTicked(db, row)) && !isOther(row),
   )

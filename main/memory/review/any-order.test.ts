@@ -82,6 +82,17 @@ const CASES: Record<string, Case> = {
       values: ['Lund Sails deadline:offer: 9 May', 'Lund Sails fee:month: 3,700'],
     },
   },
+  'a client with a fee for each year': {
+    meetings: {
+      1: [fee('Lund Sails', '3,000', { statement: 'The fee for 2026 is 3,000' })],
+      3: [fee('Lund Sails', '3,400', { statement: 'The fee for 2027 is 3,400' })],
+      5: [
+        fee('Lund Sails', '3,700', { statement: 'The fee for 2027 is 3,700', known: '3,400' }),
+        listed('organizations', 'Lund Sails'),
+      ],
+    },
+    left: { values: ['Lund Sails fee:month: 3,000', 'Lund Sails fee:month: 3,700'] },
+  },
   'a client that only another meeting told from a project, by a longer name': {
     known: { person: ['Petra Kolb'] },
     meetings: {

@@ -1,7 +1,6 @@
 import { isSingleValuedPredicate, likePredicates } from '../../../common/memory/predicates.ts'
 import type { ProposalChange } from '../../../common/memory/proposals.ts'
 import type { ItemKind } from '../../../common/memory/records.ts'
-import { isSameValue } from '../../../common/memory/same-value.ts'
 import type { ReadContext } from '../context/context.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import { evidenceForTarget, evidenceViews } from '../rows/evidence.ts'
@@ -9,6 +8,7 @@ import { getMeetingRow } from '../rows/meetings.ts'
 import { insertProposal } from '../rows/proposals.ts'
 import { proposedItemOf } from '../rows/record-views.ts'
 import { newChange } from '../rows/waiting-changes.ts'
+import { areForOtherYears, isValueAgain } from '../rules/each-year.ts'
 import { ProposalTexts } from './proposal-texts.ts'
 
 type Asking = Pick<ReadContext, 'db' | 'names' | 'lang'>
@@ -43,8 +43,10 @@ export function askWhichValueHolds(ctx: ReadContext, entityId: string): void {
     )
     .filter(({ predicate }) => isSingleValuedPredicate(predicate))
   for (const [i, former] of values.entries()) {
-    const later = values.slice(0, i).find(row => likePredicates(row.predicate).includes(former.predicate))
-    if (!later || former.superseded_by || isSameValue(rowValue(former), rowValue(later))) continue
+    const later = values
+      .slice(0, i)
+      .find(row => likePredicates(row.predicate).includes(former.predicate) && !areForOtherYears(row, former))
+    if (!later || former.superseded_by || isValueAgain(former, rowValue(later), later.observed_at)) continue
     const sourceRef = later.source_meeting_id
     const title = ProposalTexts.meetingUpdatesTitle(getMeetingRow(db, sourceRef ?? '')?.title ?? '', lang)
     insertProposal(db, { source: 'meeting', sourceRef, title, changes: [endedBy(ctx, former, later)] })

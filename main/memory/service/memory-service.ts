@@ -59,6 +59,7 @@ type Ids = Iterable<string | null | undefined>
 
 const STATUS_INTERVAL_MS = 2_000
 const KEY_WAIT_MS = 500
+const DAY_CHECK_MS = 60_000
 
 /** One account's memory from open to close: the state behind `MemoryContext`. What it can do is in `operations.ts`. */
 export class MemoryService implements MemoryContext {
@@ -81,6 +82,8 @@ export class MemoryService implements MemoryContext {
   readonly onChanged = this.#changed.add
   #statusTimer: NodeJS.Timeout | undefined
   #statusSentAt = 0
+  #dayTimer: NodeJS.Timeout | undefined
+  #sweptOn = ''
   /** How often it may still wait, however many meetings are read. */
   #waitsForKeys = 20
 
@@ -123,13 +126,16 @@ export class MemoryService implements MemoryContext {
     await ensureSelfEntity(this, scope.email)
     await this.identity.reload()
     queueReconcile(this)
-    queueRetentionSweep(this, today())
+    this.#sweepOnceADay()
   }
 
   start(): void {
     this.jobs.start()
     this.sync?.start()
     this.emitStatus(true)
+    // the application may stay open for weeks
+    const sweep = () => inBackground('memory', 'daily sweep not queued', () => this.#sweepOnceADay())
+    this.#dayTimer = setInterval(sweep, DAY_CHECK_MS).unref()
   }
 
   close(): void {
@@ -137,6 +143,7 @@ export class MemoryService implements MemoryContext {
     this.jobs.stop()
     this.#closing.abort()
     clearTimeout(this.#statusTimer)
+    clearInterval(this.#dayTimer)
     this.db.close()
   }
 
@@ -219,6 +226,13 @@ export class MemoryService implements MemoryContext {
 
   recordUsage(report: UsageReport): void {
     recordUsage(this, report)
+  }
+
+  #sweepOnceADay(): void {
+    const day = today()
+    if (day === this.#sweptOn) return
+    queueRetentionSweep(this, day)
+    this.#sweptOn = day
   }
 
   /** A failure leaves the identity store in charge of its facts; the next open tries again. */

@@ -3,7 +3,6 @@ import { useState } from 'react'
 import type { AccessDefaults, AccessList } from '../../../common/company/administration.ts'
 import type { CompanyTeam } from '../../../common/company/directory.ts'
 import { failed, succeeded } from '../../../common/company/errors.ts'
-import { withOwnIds } from '../../../common/company/ids.ts'
 import {
   type AccessLevel,
   accessLevels,
@@ -16,7 +15,7 @@ import { Tag } from '../../kit/Chip.tsx'
 import layout from '../../kit/layout.module.css'
 import { type Translate, useTranslate } from '../../texts/language.tsx'
 import { ErrorLine, Facts, ListRow, LoadState, Note, Section } from '../controls/Blocks.tsx'
-import { Check, LabelledField, optionsOf, Select, toggled } from '../controls/Fields.tsx'
+import { Check, LabelledField, optionsOf, Select } from '../controls/Fields.tsx'
 import frame from '../controls/frame.module.css'
 import { useCompanyAction, useCompanyQuery, useTeams } from '../controls/requests.ts'
 import { dotted } from '../controls/texts.ts'
@@ -91,6 +90,7 @@ function AccessDefaultsCard({ defaults, editable, onSaved }: AccessDefaultsCardP
   const [saved, setSaved] = useState(false)
   const { busy, error, run } = useCompanyAction()
   const working = { ...defaults, ...changes }
+  const isChanged = companyRoles.some(role => working[role] !== defaults[role])
   const save = () =>
     run(
       async company => {
@@ -130,15 +130,12 @@ function AccessDefaultsCard({ defaults, editable, onSaved }: AccessDefaultsCardP
         <ErrorLine code={error} />
         {editable && (
           <div className={layout.buttons}>
-            {saved && (
+            {saved && !isChanged && (
               <span role="status" className={layout.small}>
                 {t('company.manage.saved')}
               </span>
             )}
-            <Button
-              disabled={busy || companyRoles.every(role => working[role] === defaults[role])}
-              onClick={save}
-            >
+            <Button disabled={busy || !isChanged} onClick={save}>
               {t(busy ? 'company.manage.saving' : 'company.manage.save')}
             </Button>
           </div>
@@ -156,27 +153,50 @@ interface MemberAccessRowProps {
   onSaved: (member: AccessMember) => void
 }
 
+/** The level null follows the default of the member's role. */
+type AccessChange = { level: AccessLevel | null } | { teamId: string; ticked: boolean }
+
+function changed(before: AccessMember, change: AccessChange): AccessMember {
+  const next = { ...before }
+  if ('level' in change) {
+    next.explicit = change.level !== null
+    next.level = change.level ?? before.level
+  } else {
+    next.extraTeamIds = before.extraTeamIds.filter(id => id !== change.teamId)
+    if (change.ticked) next.extraTeamIds.push(change.teamId)
+  }
+  if (!next.explicit || next.level !== 'teams_plus') next.extraTeamIds = []
+  return next
+}
+
+/** Each member's last save: the next one reads what it wrote. */
+const lastSaves = new Map<string, Promise<unknown>>()
+
 function MemberAccessRow({ member, roleDefault, teams, editable, onSaved }: MemberAccessRowProps) {
   const t = useTranslate()
-  const { busy, error, run } = useCompanyAction()
+  const [unsaved, setUnsaved] = useState<AccessChange[]>([])
+  const { error, run } = useCompanyAction()
+  const { userId } = member
   const name = memberDisplayName(member)
-  const disabled = !editable || busy
-  /** Without a choice, the level stays as it is now. */
-  const save = (choice?: AccessLevel | null, ticked = member.extraTeamIds) =>
-    void run(async company => {
+
+  const save = async (change: AccessChange) => {
+    const earlier = lastSaves.get(userId)
+    const saving = run(async company => {
+      await earlier
       const list = await company.accessList()
       if (!list.ok) return list
-      const now = list.data.members.find(({ userId }) => userId === member.userId)
+      const now = list.data.members.find(each => each.userId === userId)
       if (!now) return failed('invalid_user')
-      const level = choice === undefined && now.explicit ? now.level : (choice ?? null)
-      const extraTeamIds =
-        level === 'teams_plus' ? withOwnIds(member.extraTeamIds, ticked, now.extraTeamIds) : []
-      const answer = await company.setAccess([member.userId], level, extraTeamIds)
-      const explicit = level !== null
-      return answer.ok
-        ? succeeded({ ...now, level: level ?? roleDefault ?? now.level, extraTeamIds, explicit })
-        : answer
+      const next = changed(now, change)
+      const answer = await company.setAccess([userId], next.explicit ? next.level : null, next.extraTeamIds)
+      return answer.ok ? succeeded(next) : answer
     }, onSaved)
+    lastSaves.set(userId, saving)
+    setUnsaved(before => [...before, change])
+    await saving
+    setUnsaved(before => before.filter(each => each !== change))
+  }
+  const { explicit, level, extraTeamIds } = unsaved.reduce(changed, member)
   const roleDefaultLabel = t('company.manage.access.roleDefault', {
     level: roleDefault ? t(`company.levels.${roleDefault}`) : '',
   })
@@ -193,9 +213,9 @@ function MemberAccessRow({ member, roleDefault, teams, editable, onSaved }: Memb
           <Select<AccessLevel | typeof ROLE_DEFAULT_CHOICE>
             label={name}
             options={[[ROLE_DEFAULT_CHOICE, roleDefaultLabel], ...levelOptions(t)]}
-            value={member.explicit ? member.level : ROLE_DEFAULT_CHOICE}
-            disabled={disabled}
-            onChange={choice => save(choice === ROLE_DEFAULT_CHOICE ? null : choice)}
+            value={explicit ? level : ROLE_DEFAULT_CHOICE}
+            disabled={!editable}
+            onChange={choice => save({ level: choice === ROLE_DEFAULT_CHOICE ? null : choice })}
           />
         }
       >
@@ -204,15 +224,15 @@ function MemberAccessRow({ member, roleDefault, teams, editable, onSaved }: Memb
         </Facts>
         <ErrorLine code={error} />
       </ListRow>
-      {member.explicit && member.level === 'teams_plus' && (
+      {explicit && level === 'teams_plus' && (
         <div className={styles.indented}>
           <LabelledField label={t('company.manage.access.extraTeamsHelp')}>
             {teams.map(({ id, name }) => (
               <Check
                 key={id}
-                checked={member.extraTeamIds.includes(id)}
-                disabled={disabled}
-                onChange={() => save(undefined, toggled(member.extraTeamIds, id))}
+                checked={extraTeamIds.includes(id)}
+                disabled={!editable}
+                onChange={event => save({ teamId: id, ticked: event.target.checked })}
               >
                 {name}
               </Check>

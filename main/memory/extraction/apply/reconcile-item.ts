@@ -20,6 +20,7 @@ import { getItemRow, insertItem, type NewItem, updateItemRow } from '../../rows/
 import { quotedId } from '../../rows/proposals.ts'
 import { corroborateWaitingChange, newChange, waitingChanges } from '../../rows/waiting-changes.ts'
 import { isForSomebodyElse, isOtherStep, promisedBy } from '../../rules/commitment-terms.ts'
+import { areForOtherYears, isValueAgain } from '../../rules/each-year.ts'
 import { isSameMatterAs } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, wordingOf } from '../../rules/same-promise.ts'
 import { withdrawOlderEnd } from './call-off.ts'
@@ -159,8 +160,9 @@ function matchingItems(
   { subjectId, known, proposed, dedupeKey, evidence }: ItemCandidate,
 ): ExistingFact[] {
   const { predicate } = proposed
+  const isAgain = (row: ItemRow) => isValueAgain(row, proposedValue(proposed), run.observedAt)
   // only what the user agrees to has replaced it: the reply may have taken one price for another
-  const saidAgain = known && isSameValue(rowValue(known), proposedValue(proposed)) ? known.id : null
+  const saidAgain = known && isAgain(known) ? known.id : null
   return run.db
     .all<ItemRow>(
       `SELECT * FROM items WHERE status <> 'pending' AND (id = ? OR (subject_id = ? AND predicate IN ${ID_LIST} AND (? OR dedupe_key = ?)))`,
@@ -181,7 +183,7 @@ function matchingItems(
       // what the user accepted from another meeting is no word of their own against this one
       sticky: Boolean(row.sticky) && !row.source_meeting_id,
       // The key has the subject of its day, and neither points nor commas, so that 1.5 and 15 have the same one.
-      dedupeKey: isSameValue(rowValue(row), proposedValue(proposed)) ? dedupeKey : `other:${row.id}`,
+      dedupeKey: isAgain(row) ? dedupeKey : `other:${row.id}`,
       validFrom: row.valid_from,
       validTo: row.valid_to,
       observedAt: row.observed_at,
@@ -196,6 +198,7 @@ function isSaidAgain(
   known: ItemRow | undefined,
   proposed: ProposedItem,
 ): boolean {
+  if (areForOtherYears(row, proposed)) return false
   if (row.id === known?.id || isSingleValuedPredicate(row.predicate)) return true
   // an older meeting that is read again tells of the time before
   const hasReturned = row.status === 'superseded' && known && known.observed_at < run.observedAt

@@ -11,6 +11,7 @@ import { evidenceForTarget, evidenceViews, wasHeardAfter } from '../../rows/evid
 import { getItemRow } from '../../rows/items.ts'
 import { quotedId } from '../../rows/proposals.ts'
 import { waitingChanges } from '../../rows/waiting-changes.ts'
+import { areForOtherYears } from '../../rules/each-year.ts'
 import type { ExtractedItem } from '../reply/parse-reply.ts'
 import { wasEndAsked } from './call-off.ts'
 import { THINGS } from './earlier-reading.ts'
@@ -24,7 +25,7 @@ export function knownItem(
   subjectId: string,
 ): ItemRow | undefined {
   const row = getItemRow(db, meeting?.refs.get(known ?? '') ?? '')
-  if (!row || kind === 'commitment') return
+  if (!row || kind === 'commitment' || areForOtherYears(row, { kind, predicate, statement })) return
   // a wrong key: nobody's role is another person's, and no deadline is a price
   if (row.subject_id !== subjectId && isOthers(row, subjectId, object ?? statement)) return
   const isOther =

@@ -1,6 +1,7 @@
 import { distinctValues } from '../../../../common/values.ts'
 import { normalizeQuoteText } from '../../prompts/quotes.ts'
 import { mayBeSameName } from '../../rules/commitment-terms.ts'
+import { areForOtherYears } from '../../rules/each-year.ts'
 import { isOtherPromise, jaccardScore, nameTokenSet, promiseTerms } from '../../rules/promise-terms.ts'
 import { isSameMatter } from '../../rules/same-matter.ts'
 import { mayBeSamePromise, partialDay, wordingOf } from '../../rules/same-promise.ts'
@@ -102,6 +103,7 @@ function isSameItem(a: ExtractedItem, b: ExtractedItem): boolean {
       (mayBeSameName(a.counterparty, b.counterparty) &&
         mayBeSamePromise(promiseOf(a), promiseOf(b)) &&
         !isOtherPromise(a.statement, b.statement, nameTokenSet(namesOf(a, b))))) &&
+    !areForOtherYears(a, b) &&
     isSameMatter(a, b, distinctValues([a.subject, a.project, b.project]))
   )
 }

@@ -76,6 +76,7 @@ export function MemberEditDialog({ member, teams, roles, onClose }: MemberEditDi
             t(`company.roles.${each}`),
           )}
           value={role}
+          disabled={busy}
           onChange={setRole}
         />
         <Facts>{t('company.manage.members.roleHelp')}</Facts>
@@ -87,12 +88,16 @@ export function MemberEditDialog({ member, teams, roles, onClose }: MemberEditDi
         {teams.map(({ id, name }) => (
           <div key={id} className={layout.wrap}>
             <div className={layout.grow}>
-              <Check checked={teamIds.includes(id)} onChange={() => toggleTeam(id)}>
+              <Check checked={teamIds.includes(id)} disabled={busy} onChange={() => toggleTeam(id)}>
                 {name}
               </Check>
             </div>
             {teamIds.includes(id) && (
-              <Check checked={ledIds.includes(id)} onChange={() => setLedIds(toggled(ledIds, id))}>
+              <Check
+                checked={ledIds.includes(id)}
+                disabled={busy}
+                onChange={() => setLedIds(toggled(ledIds, id))}
+              >
                 {t('company.manage.members.lead')}
               </Check>
             )}
