@@ -315,6 +315,7 @@ test.each([
   ['Nguyen Thi Mai', 'Nguyen Thi Lan', false],
   ['Harbor North', 'Harbor South', false],
   ['Jon Smith', 'John Smyth', true],
+  ['Stephen Clark', 'Steven Clark', true],
   ['Anna Berg', 'Anna B. Berg', true],
   ['Amy Chan', 'Amy', false],
   ['Yui-Chan', 'Yui', true],

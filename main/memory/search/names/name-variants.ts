@@ -40,8 +40,10 @@ function areWordsAlike(a: string, b: string): boolean {
 }
 
 const numbersIn = (key: string) => key.match(NUMBERS)?.join()
+/** Stephen and Steven differ by one sound. */
 const wordsIn = (key: string) =>
   key
+    .replaceAll('ph', 'f')
     .split(/[\s_-]+/)
     .map(compact)
     .filter(word => word.length > 1)
