@@ -13,6 +13,7 @@ const HONORIFIC = '(?:さん|様|氏)?'
 const NAME_CHARACTER = '[\\p{Script=Latin}\\p{N}]'
 /** As in Kim Min-ji, Jean-Luc and Ana de la Cruz */
 const FURTHER_NAME = '-\\p{L}|(?: (?:de|da|do|dos|del|la|bin|al|v[ao]n(?: de[rn])?))* (?!I(?!\\p{L}))\\p{Lu}'
+const TITLE = '(?:M(?:rs?|s|iss)|Dr|Herr|Frau|Señora?)\\.? '
 const SECOND_PERSON: Record<string, string> = { is: 'are', was: 'were', has: 'have', does: 'do' }
 
 export function selfSpeakerLabel(name: string | null | undefined): string {
@@ -86,9 +87,12 @@ export function rewriteSelfReferences(
 function replaceName(text: string, name: string, japanese: boolean): string {
   const literal = escapeRegExp(name)
   if (japaneseCharPattern.test(name)) return text.replace(new RegExp(literal + HONORIFIC, 'g'), 'あなた')
-  // with another name behind it, a first name is somebody else's
-  const end = /\s/.test(name) ? NAME_CHARACTER : `${NAME_CHARACTER}|${FURTHER_NAME}`
-  const pattern = new RegExp(`(?<!${NAME_CHARACTER})${literal}(?!${end})(['’]s)?${HONORIFIC}`, 'gu')
+  // beside a title or another name, a first name is somebody else's
+  const [before, after] = /\s/.test(name) ? ['', ''] : [`|${TITLE}`, `|${FURTHER_NAME}`]
+  const pattern = new RegExp(
+    `(?<!${NAME_CHARACTER}${before})${literal}(?!${NAME_CHARACTER}${after})(['’]s)?${HONORIFIC}`,
+    'gu',
+  )
   return text.replace(pattern, (_, possessive: string | undefined, at: number) => {
     if (japanese) return possessive ? 'あなたの' : 'あなた'
     return `${startsSentence(text.slice(0, at)) ? 'You' : 'you'}${possessive ? 'r' : ''}`
