@@ -16,6 +16,9 @@ test('only full names are aliases of the user', () => {
 test.each([
   ["Ana Silva's plan. Bo knows that Ana Maria is away", 'Your plan. Bo knows that you are away'],
   ['Anastasia met Ana', 'Anastasia met you'],
+  ['Ana Costa and Ana de la Cruz met Ana-Lena', 'Ana Costa and Ana de la Cruz met Ana-Lena'],
+  ['Ms. Ana is away', 'Ms. Ana is away'],
+  ['Bo told Ana I would come', 'Bo told you I would come'],
   ['山田花子さんとAna Silvaの会議', 'あなたとあなたの会議'],
 ])('%s', (text, rewritten) => {
   expect(rewriteSelfReferences(text, owner, { firstName: true })).toBe(rewritten)

@@ -11,6 +11,9 @@ const selfReferenceWords = new Set(['me', 'myself', 'you', 'あなた', '自分'
 const japaneseCharPattern = /[\u3040-\u30ff\u3400-\u9fff\uff66-\uff9f]/
 const HONORIFIC = '(?:さん|様|氏)?'
 const NAME_CHARACTER = '[\\p{Script=Latin}\\p{N}]'
+/** As in Kim Min-ji, Jean-Luc and Ana de la Cruz */
+const FURTHER_NAME = '-\\p{L}|(?: (?:de|da|do|dos|del|la|bin|al|v[ao]n(?: de[rn])?))* (?!I(?!\\p{L}))\\p{Lu}'
+const TITLE = '(?:M(?:rs?|s|iss)|Dr|Herr|Frau|Señora?)\\.? '
 const SECOND_PERSON: Record<string, string> = { is: 'are', was: 'were', has: 'have', does: 'do' }
 
 export function selfSpeakerLabel(name: string | null | undefined): string {
@@ -84,8 +87,10 @@ export function rewriteSelfReferences(
 function replaceName(text: string, name: string, japanese: boolean): string {
   const literal = escapeRegExp(name)
   if (japaneseCharPattern.test(name)) return text.replace(new RegExp(literal + HONORIFIC, 'g'), 'あなた')
+  // beside a title or another name, a first name is somebody else's
+  const [before, after] = /\s/.test(name) ? ['', ''] : [`|${TITLE}`, `|${FURTHER_NAME}`]
   const pattern = new RegExp(
-    `(?<!${NAME_CHARACTER})${literal}(?!${NAME_CHARACTER})(['’]s)?${HONORIFIC}`,
+    `(?<!${NAME_CHARACTER}${before})${literal}(?!${NAME_CHARACTER}${after})(['’]s)?${HONORIFIC}`,
     'gu',
   )
   return text.replace(pattern, (_, possessive: string | undefined, at: number) => {

@@ -312,6 +312,13 @@ test.each([
   ['Phase II', 'Phase III', false],
   ['Plan A', 'Plan B', false],
   ['プロジェクト第一', 'プロジェクト第二', false],
+  ['Nguyen Thi Mai', 'Nguyen Thi Lan', false],
+  ['Harbor North', 'Harbor South', false],
+  ['Jon Smith', 'John Smyth', true],
+  ['Stephen Clark', 'Steven Clark', true],
+  ['Anna Berg', 'Anna B. Berg', true],
+  ['Amy Chan', 'Amy', false],
+  ['Yui-Chan', 'Yui', true],
 ])('%s and %s are spellings of one name: %s', (a, b, same) => {
   expect(isNameVariant(a, b)).toBe(same)
 })

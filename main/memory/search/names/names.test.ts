@@ -3,6 +3,7 @@ import { learnedItem, openTestMemory } from '../../../../tests/support/memory.ts
 import { organisationCalled } from '../../rows/entities.ts'
 import { searchDetailed } from '../search.ts'
 import { resolveQueryEntities } from './query-entities.ts'
+import { peopleCalled } from './short-names.ts'
 
 const { ctx, saveMeeting, runJobs } = await openTestMemory()
 await ctx.identity.applyOps([
@@ -106,4 +107,41 @@ test.each([
   await runJobs()
   const { status, passages } = await searchDetailed(ctx, { query })
   expect([status, passages[0]?.meetingId]).toEqual(['found', id])
+})
+
+const team = await openTestMemory()
+await team.ctx.identity.applyOps(
+  `Ana García López, Gabriel García Márquez, Luis Pérez García, Peter Otto, Sabine Peter, Otto Krause, Nguyen Van An,
+  ペーター・オットー, ザビーネ・ペーター, Le Minh Anh, Kim Min-jun, Kim de Boer, Jean-Luc Morel, Amy Brown, Mary Ann Parker`
+    .split(/,\s+/)
+    .map(name => ({ op: 'upsertEntity', kind: 'person', name })),
+)
+
+test.each([
+  ['Señora García', ['Ana García López', 'Gabriel García Márquez', 'Luis Pérez García']],
+  ['Peter', ['Peter Otto']],
+  ['Herr Otto', ['Peter Otto']],
+  ['Mr. Otto', ['Otto Krause', 'Peter Otto']],
+  ['ペーター', ['ペーター・オットー']],
+  ['An', ['Nguyen Van An']],
+  ['an', []],
+  ['Minh Anh', ['Le Minh Anh']],
+  ['Minh', []],
+  ['Min Jun', ['Kim Min-jun']],
+  ['Frau Kim', ['Kim Min-jun']],
+  ['Kim', ['Kim de Boer']],
+  ['Jean', []],
+  ['Amy Chan', []],
+  ['Amy-chan', ['Amy Brown']],
+  ['Ann', []],
+  ['Ann', ['Mary Ann Parker'], 'Mary Ann Parker'],
+])('"%s" may mean %j (%s is there)', (written, names, there = '') => {
+  const attendees = new Set(
+    Object.values(team.ctx.identity.store.entities).flatMap(({ id, name }) => (name === there ? id : [])),
+  )
+  expect(
+    peopleCalled(team.ctx.db, written, { attendees })
+      .map(({ name }) => name)
+      .sort(),
+  ).toEqual(names)
 })

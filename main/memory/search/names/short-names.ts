@@ -1,6 +1,7 @@
 import {
   endOfName,
   HONORIFICS,
+  nameWords,
   normalizeNameKey,
   withoutHonorific,
 } from '../../../../common/identity/name-key.ts'
@@ -12,11 +13,19 @@ import type { EntityRow } from '../../db/row-types.ts'
 import { rowAliases } from '../../rows/entities.ts'
 import { currentJob } from '../../rows/jobs.ts'
 import { STOP_WORDS } from '../../rules/word-lists.ts'
-import { ROMANISED_HONORIFIC, ROMANISED_HONORIFICS } from './name-variants.ts'
+import { ROMANISED_HONORIFICS, withoutRomanisedHonorific } from './name-variants.ts'
 
+/** Of Vietnam, Korea and China, where they come first; the surest ones first. */
+const FAMILIES =
+  'nguyen tran pham le kim lee park choi wang zhang chen li liu wong chan huynh phan vu vo bui dang ngo hoang duong ly dinh do ho jeong jung kang cho yoon jang lim han shin seo kwon hwang yang huang zhao wu zhou xu cheung lam lin tan ng song sun'.split(
+    ' ',
+  )
+/** As of Nguyen Van An, Kim Min-jun and Wong Ka Wai, but not of Kim Marie Jensen: each further part is one syllable. */
+const SYLLABLES = /^[a-z]+(?= )(?:[ -][^aeiouy -]*[aeiouy]+(?:ng|nh|ch|[bcghklmnprtw])?){2,4}$/
 const TITLES =
   'mr|mister|mrs|ms|miss|mx|dr|doctor|prof|professor|herr|frau|monsieur|madame|mme|se[nñ]ora?|signora?'
 const TITLE_BEFORE = new RegExp(String.raw`^(?:(?:${TITLES})\b\.?\s*)+(?=\S)`, 'i')
+const BEFORE_FAMILY_NAME = /^(?:herr|frau|monsieur|madame|mme)\b/i
 const TITLES_AFTER =
   '[様君]|先輩|主任|専務|常務|取締役|監督|マネー?ジャー|リーダー|ディレクター|C[A-Z]O|教授|博士|弁護士|(?:代表|取締役|執行役員|[副本支])*(?:工場|[部課係社会室店所局次班院校署])長'
 const TITLE_AFTER = new RegExp(String.raw`(?<=\S)\s*(?:${TITLES_AFTER})$`)
@@ -32,8 +41,7 @@ const ADDRESSED = [
 
 /** "Cole" for "Mr. Cole", "田中" for "田中部長". */
 export function withoutTitle(name: string): string {
-  return withoutHonorific(name)
-    .replace(ROMANISED_HONORIFIC, '')
+  return withoutRomanisedHonorific(withoutHonorific(name))
     .replace(TITLE_AFTER, '')
     .replace(TITLE_BEFORE, '')
     .trim()
@@ -46,6 +54,39 @@ export function addressPattern(name: string, initial: string): RegExp {
     String.raw`(?<!\p{L})(?:${TITLES}|${escapeRegExp(initial)})\.? ${key}(?!-?\p{L})|(?<!\p{Script=Latin})${key}(?:${HONORIFICS}|[ -](?:${ROMANISED_HONORIFICS})(?!\p{L}))`,
     'u',
   )
+}
+
+type NamePart = 'whole' | 'first' | 'family' | 'inside'
+
+const joined = (words: string) => words.replace(/[ -]/g, '')
+const isJapaneseOrder = (name: string) => UNSPACED.test(name) && !name.includes('・')
+
+function isFamilyFirst(known: string): boolean {
+  const words = nameWords(known)
+  const [first, last] = [words[0]!, words.at(-1)!].map(word => FAMILIES.indexOf(word)) as [number, number]
+  // Kim de Boer has a syllable in lower case
+  return (
+    first >= 0 && (last < 0 || first < last) && SYLLABLES.test(words.join(' ')) && !/ \p{Ll}/u.test(known)
+  )
+}
+
+/** Which of somebody's names a shorter one is: García is inside Gabriel García Márquez. */
+function partOfName(known: string, short: string): NamePart | null {
+  const letters = joined(normalizeNameKey(short))
+  if (joined(normalizeNameKey(known)) === letters) return 'whole'
+  if (isJapaneseOrder(known)) {
+    const end = endOfName(known, short)
+    return end && (end === 'start' ? 'family' : 'first')
+  }
+  const words = nameWords(known).join(' ')
+  // "Min Jun" is Min-jun, but Jean isn't Jean-Luc
+  const pattern = [...letters].map(escapeRegExp).join('[ -]?')
+  const found = new RegExp(String.raw`(?<!\S)${pattern}(?!\S)`).exec(words)
+  if (!found) return null
+  const isEnd = found.index + found[0].length === words.length
+  // nor is Minh Le Minh Anh
+  if (isFamilyFirst(known)) return found.index === 0 ? 'family' : isEnd ? 'first' : null
+  return found.index === 0 ? 'first' : isEnd ? 'family' : 'inside'
 }
 
 /**
@@ -67,24 +108,35 @@ export function peopleCalled(
   const name = withoutTitle(written)
   const hasTitle = name !== written.trim()
   const key = normalizeNameKey(name)
-  if (!key || (key.length < 3 && !UNSPACED.test(key) && (key.length < 2 || STOP_WORDS.has(key)))) return []
-  const found = new Map<string, { person: EntityRow; isClear: boolean }>()
+  const isWord = key.length < 2 || (STOP_WORDS.has(key) && !/^\p{Lu}/u.test(name))
+  if (!key || (key.length < 3 && !UNSPACED.test(key) && isWord)) return []
+  const isFamilyName = BEFORE_FAMILY_NAME.test(written.trim()) && !key.includes(' ')
+  const found = new Map<string, { person: EntityRow; parts: NamePart[]; isClear: boolean }>()
   for (const person of db.all<EntityRow>(
-    `SELECT * FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ?
-     AND id IN (SELECT entity_id FROM entity_keys WHERE instr(key, ?)) ORDER BY id`,
+    `SELECT * FROM entity_index WHERE kind = 'person' AND NOT archived AND id <> ? AND id IN
+     (SELECT entity_id FROM entity_keys WHERE instr(replace(replace(key, '-', ''), ' ', ''), ?)) ORDER BY id`,
     SELF_ID,
-    key,
+    joined(key),
   )) {
     for (const known of [person.name, ...rowAliases(person)]) {
-      const end = normalizeNameKey(known) === key ? 'start' : endOfName(known, name)
-      if (!end || (end === 'end' && mayBeOrg && !hasTitle)) continue
-      const isClear =
-        end === 'start' || hasTitle || attendees?.has(person.id) || found.get(person.id)?.isClear || false
-      found.set(person.id, { person, isClear })
+      const part = partOfName(known, name)
+      const isUsual = part === 'whole' || part === (isJapaneseOrder(known) ? 'family' : 'first')
+      if (!part || (part === 'first' && isFamilyName) || (!isUsual && mayBeOrg && !hasTitle)) continue
+      const { parts = [], isClear = false } = found.get(person.id) ?? {}
+      found.set(person.id, {
+        person,
+        parts: [...parts, part],
+        isClear: isClear || isUsual || hasTitle || Boolean(attendees?.has(person.id)),
+      })
     }
   }
-  const people = [...found.values()]
-  return people.length > 1 || people[0]?.isClear ? people.map(({ person }) => person) : []
+  const called = [...found.values()]
+  const byFirstName = called.filter(({ parts }) => parts.includes('first') || parts.includes('whole'))
+  const isBare = !hasTitle && !/\p{Script=Han}/u.test(name)
+  const meant = isBare && byFirstName.length > 0 ? byFirstName : called
+  // Ann may be somebody new, though Mary Ann Parker and Jo Ann Lee are known
+  const isKnown = meant.length > 1 && meant.some(({ parts }) => parts.some(part => part !== 'inside'))
+  return isKnown || meant.some(({ isClear }) => isClear) ? meant.map(({ person }) => person) : []
 }
 
 /** The people whom a text addresses by a part of their name. */
