@@ -112,7 +112,8 @@ test.each([
 const team = await openTestMemory()
 await team.ctx.identity.applyOps(
   `Ana García López, Gabriel García Márquez, Luis Pérez García, Peter Otto, Sabine Peter, Otto Krause, Nguyen Van An,
-  ペーター・オットー, ザビーネ・ペーター, Le Minh Anh, Kim Min-jun, Kim de Boer, Jean-Luc Morel, Amy Brown, Mary Ann Parker`
+  ペーター・オットー, ザビーネ・ペーター, Le Minh Anh, Kim Min-jun, Kim de Boer, Jean-Luc Morel, Amy Brown, Mary Ann Parker,
+  Tóth László`
     .split(/,\s+/)
     .map(name => ({ op: 'upsertEntity', kind: 'person', name })),
 )
@@ -129,6 +130,7 @@ test.each([
   ['Minh', []],
   ['Min Jun', ['Kim Min-jun']],
   ['Frau Kim', ['Kim Min-jun']],
+  ['László', ['Tóth László']],
   ['Kim', ['Kim de Boer']],
   ['Jean', []],
   ['Amy Chan', []],

@@ -22,6 +22,9 @@ const FAMILIES =
   )
 /** As of Nguyen Van An, Kim Min-jun and Wong Ka Wai, but not of Kim Marie Jensen: each further part is one syllable. */
 const SYLLABLES = /^[a-z]+(?= )(?:[ -][^aeiouy -]*[aeiouy]+(?:ng|nh|ch|[bcghklmnprtw])?){2,4}$/
+/** Hungarians write it first, too, and these are nobody's first names. */
+const HUNGARIAN =
+  /^(?:nagy|kovacs|toth|szabo|horvath|varga|kiss|molnar|nemeth|farkas|balogh|papp|takacs|juhasz|lakatos|meszaros) /
 const TITLES =
   'mr|mister|mrs|ms|miss|mx|dr|doctor|prof|professor|herr|frau|monsieur|madame|mme|se[nñ]ora?|signora?'
 const TITLE_BEFORE = new RegExp(String.raw`^(?:(?:${TITLES})\b\.?\s*)+(?=\S)`, 'i')
@@ -63,11 +66,11 @@ const isJapaneseOrder = (name: string) => UNSPACED.test(name) && !name.includes(
 
 function isFamilyFirst(known: string): boolean {
   const words = nameWords(known)
+  const name = words.join(' ')
   const [first, last] = [words[0]!, words.at(-1)!].map(word => FAMILIES.indexOf(word)) as [number, number]
   // Kim de Boer has a syllable in lower case
-  return (
-    first >= 0 && (last < 0 || first < last) && SYLLABLES.test(words.join(' ')) && !/ \p{Ll}/u.test(known)
-  )
+  const isAsian = first >= 0 && (last < 0 || first < last) && SYLLABLES.test(name) && !/ \p{Ll}/u.test(known)
+  return isAsian || HUNGARIAN.test(name)
 }
 
 /** Which of somebody's names a shorter one is: García is inside Gabriel García Márquez. */
