@@ -206,9 +206,9 @@ describe('the owner', TIMEOUT, () => {
     await tab('Teams')
     const overviewReads = async () =>
       (await (await app.control('requests')).text()).split('/enterprise/overview').length - 1
-    const readsBefore = await overviewReads()
     await ask(/New team name/, 'sales')
     await sees('A team with that name already exists.')
+    const readsBefore = await overviewReads()
     await ask(/New team name/, 'Support')
     await rowOf('Support').waitFor()
 
@@ -253,9 +253,12 @@ describe('the owner', TIMEOUT, () => {
     await rowOf('Aya Doi').getByRole('button', { name: 'Edit' }).click()
     await elsewhere('PATCH', '/members', { userId: aya, teams: [{ teamId: PRODUCT, isLead: true }] })
     await dialog().getByLabel('Role').selectOption('lead')
-    await setFault(app, { path: '/api/enterprise/members', status: 503, times: 1 })
+    await setFault(app, { path: '/api/enterprise/members', status: 503 })
     await button('Save').click()
-    await sees(/^Company is unavailable right now/)
+    await dialog()
+      .getByText(/^Company is unavailable right now/)
+      .waitFor()
+    await setFault(app, null)
     await button('Save').click()
     await dialog().waitFor({ state: 'detached' })
 

@@ -414,11 +414,14 @@ test("a contact's page says what a summary says as soon as that is written", asy
   const { page } = app
   await editVault(page, [{ op: 'upsertEntity', kind: 'person', name: 'Mia Quay' }])
   await saveMeeting(page, 'Dredging', 1, [['Mia Quay', 'The channel is closed.']])
-  await app.control('faults', { path: '/api/llm/chat', delayMs: 1000 })
+  await app.control('model-replies', { for: 'summary', held: true })
+  const isWriting = page.getByText('Generating summary...')
   await jumpTo('Dredging')
+  await isWriting.waitFor()
   await jumpTo('Mia Quay')
-  await page.getByText('Generating summary...').waitFor()
-  await app.control('faults', undefined, 'DELETE')
+  await page.getByRole('heading', { name: 'Mia Quay' }).first().waitFor()
+  await isWriting.waitFor()
+  await app.control('model-replies/release', {})
   await page.getByText('The channel is closed.').waitFor()
 })
 

@@ -382,7 +382,7 @@ test('changes from elsewhere show at once, and cost no typed text', async () => 
   await page.keyboard.press('Control+z')
   await poll(texts).toContain('&nbsp;and theirs')
   await saveElsewhere('Theirs')
-  await body().getByText('Theirs').waitFor()
+  await body().getByText('Theirs', { exact: true }).waitFor()
   await page.keyboard.press('End')
   await withReplies(page, { 'memory:noteSave': { success: false, error: 'not-ready' } }, async () => {
     await type(' and mine')
