@@ -174,6 +174,8 @@ test('a firm that is called like a colleague is nobody, also after other contact
 test.each([
   ['Banco Sul', 'So Banco Sul does', true, ['New organization: Banco Sul']],
   ['the council', 'So the council does', true, []],
+  ['税務署', '税務署ですね', true, []],
+  ['Harbor社', 'Harbor社ですね', true, []],
   ['IT', 'So it does', true, []],
   // the price that waits would create it
   ['Banco Sul', 'So Banco Sul does', false, ['Banco Sul: 100']],
@@ -181,12 +183,28 @@ test.each([
   'of "%s" only a price is told: "%s" (stored at once: %s)',
   async (name, answer, autoApplyLowRisk, asked) => {
     const { ctx, hold, summaries } = await scripted()
+    await ctx.identity.applyOps([{ op: 'upsertEntity', kind: 'org', name: 'Harbor' }])
     ctx.settings = { ...ctx.settings, autoApplyLowRisk }
     const price = ['Me', `${name} wants 100`, ...fact(name, 'price:seats', '100')] as const
     await hold('m', 1, price, ['Bo Chen', answer, 'organizations', { name }])
     expect(summaries()).toEqual(asked)
   },
 )
+
+test('a client whose project is called like it is asked about as a company, and a department is no person', async () => {
+  const { hold, summaries } = await scripted()
+  await hold(
+    'm',
+    1,
+    ['Me', 'Norvale is our client', 'relations', { from: 'Norvale', to: 'self', type: 'client_of' }],
+    ['Bo Chen', 'Norvale it is', 'organizations', { name: 'Norvale' }],
+    ['Bo Chen', 'Norvale starts in May', 'projects', { name: 'Norvale' }],
+    ['Me', 'I will send IT the list', ...promise('self', 'Ada sends IT the list', { counterparty: 'IT' })],
+    ['Bo Chen', 'IT needs the list', 'people', { name: 'IT' }],
+  )
+  expect(summaries()).toContain('New organization: Norvale')
+  expect(summaries()).not.toContain('New person: IT')
+})
 
 test('a speaker who is called like a firm keeps what they say of themselves', async () => {
   const { ctx, hold, items } = await scripted()

@@ -68,7 +68,7 @@ function newNames(db: MemoryDb, speakers: MeetingSpeaker[], present: ReadonlySet
     .filter(
       name =>
         findEntitiesByName(db, name, 'person').length === 0 &&
-        peopleCalled(db, name).filter(({ id }) => !present.has(id)).length < 2 &&
+        peopleCalled(db, name, { isSpeaker: true }).filter(({ id }) => !present.has(id)).length < 2 &&
         !nameTombstone(db, name),
     )
 }

@@ -12,7 +12,8 @@ const japaneseCharPattern = /[\u3040-\u30ff\u3400-\u9fff\uff66-\uff9f]/
 const HONORIFIC = '(?:さん|様|氏)?'
 const NAME_CHARACTER = '[\\p{Script=Latin}\\p{N}]'
 /** As in Kim Min-ji, Jean-Luc and Ana de la Cruz */
-const FURTHER_NAME = '-\\p{L}|(?: (?:de|da|do|dos|del|la|bin|al|v[ao]n(?: de[rn])?))* (?!I(?!\\p{L}))\\p{Lu}'
+const FURTHER_NAME =
+  "-\\p{L}|(?: (?:de|da|do|dos|del|la|bin|al|v[ao]n(?: de[rn])?))* (?!I(?!\\p{L})|\\p{L}+day(?!\\p{L}))\\p{Lu}[\\p{Ll}.'’]"
 const TITLE = '(?:M(?:rs?|s|iss)|Dr|Herr|Frau|Señora?)\\.? '
 const SECOND_PERSON: Record<string, string> = { is: 'are', was: 'were', has: 'have', does: 'do' }
 

@@ -1,4 +1,7 @@
+import type { EntityKind } from '../../../common/memory/proposals.ts'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { JAPANESE } from '../../../common/scripts.ts'
+import { escapeRegExp } from '../../../common/values.ts'
 import { phraseList, wordSet } from './phrase-list.ts'
 
 const NO_NAMES = wordSet(`
@@ -25,7 +28,7 @@ export function isOrgName(name: string): boolean {
 const orgWords = (name: string) => (JAPANESE.test(name) ? ORG_WORDS_JA : ORG_WORDS)
 
 /** Whether it may be what somebody or something is called: "adidas" and "Petra de Vries", but not "the client". */
-export function mayBeName(written: string): boolean {
+export function mayBeName(written: string, kind?: EntityKind): boolean {
   const name = written.normalize('NFKC').trim()
   const words = name.toLowerCase().match(/[\p{L}\p{M}\p{N}']+/gu) ?? []
   return (
@@ -34,15 +37,26 @@ export function mayBeName(written: string): boolean {
     /[\p{L}&]/u.test(name) &&
     !/[@<>()[\]{}"“”]/.test(name) &&
     // Site A and the firm IT
-    (/(?:^|\s)IT$|\sA$/.test(name) || !words.every(word => NO_NAMES.has(word)))
+    ((kind !== 'person' && /(?:^|\s)IT$|\sA$/.test(name)) || !words.every(word => NO_NAMES.has(word)))
   )
 }
 
-/** "Norvale" and "1&1", but not "the council", "die Agentur" or 市役所, though the speakers mean a certain one. */
-export function isWrittenLikeName(name: string): boolean {
+/**
+ * "Norvale" and "1&1", but not "the council", "die Agentur" or 税務署, though the speakers mean a certain one. Each German
+ * noun has a capital, and no Japanese one.
+ */
+export function isWrittenLikeName(name: string, lines: readonly EvidenceRef[]): boolean {
   const rest = name
     .replace(/^the\s/i, '')
     .split(orgWords(name))
     .join('')
-  return /[\p{Lu}\p{Lo}\p{N}]/u.test(rest) && !/^\p{Ll}+\s/u.test(name)
+  const noun = new RegExp(
+    String.raw`(?<!\p{L})(?:d(?:ie|er|as|e[mns])|beim|vom|zu[mr]) ${escapeRegExp(name)}`,
+    'iu',
+  )
+  return (
+    /[\p{Lu}\p{N}]|(?!\p{Script=Han})\p{Lo}/u.test(rest) &&
+    !/^\p{Ll}+\s/u.test(name) &&
+    (name.includes(' ') || !lines.some(({ quote }) => noun.test(quote)))
+  )
 }

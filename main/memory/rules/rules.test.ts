@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { soundsLikePastJob } from './employment-tense.ts'
-import { mayBeName } from './plausible-names.ts'
+import { isWrittenLikeName, mayBeName } from './plausible-names.ts'
 import { promiseTerms } from './promise-terms.ts'
 import { mayBeSamePromise } from './same-promise.ts'
 import { replaceSelfWord } from './statements.ts'
@@ -64,6 +65,13 @@ test.each(['the client', 'A client', 'it', 'Okay, well', 'クライアント', '
     expect(mayBeName(name)).toBe(false)
   },
 )
+
+test.each([
+  ['Telemax', 'Telemax will 100 Euro', true],
+  ['Finanzamt', 'Das Finanzamt will 100 Euro', false],
+])('%s in "%s" is written like a name: %s', (name, quote, isName) => {
+  expect(isWrittenLikeName(name, [{ quote } as EvidenceRef])).toBe(isName)
+})
 
 test('"self" in a statement becomes the name', () => {
   expect(replaceSelfWord("self's plan for self-service pleased Self and self", 'A$&a')).toBe(

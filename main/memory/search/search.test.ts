@@ -319,6 +319,7 @@ test.each([
   ['Anna Berg', 'Anna B. Berg', true],
   ['Amy Chan', 'Amy', false],
   ['Yui-Chan', 'Yui', true],
+  ['Thomas Mayer', 'Thomas Meier', true],
 ])('%s and %s are spellings of one name: %s', (a, b, same) => {
   expect(isNameVariant(a, b)).toBe(same)
 })

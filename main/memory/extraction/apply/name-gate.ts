@@ -37,7 +37,7 @@ export function gateNewName(
   const { kind, name } = heard
   const isProject = kind === 'project'
   const key = nameKeyWithoutHonorific(name)
-  if (!key || !mayBeName(name) || isVariantOfKnown(db, meeting, name, kind)) return null
+  if (!key || !mayBeName(name, kind) || isVariantOfKnown(db, meeting, name, kind)) return null
   const lines = meeting.utterances.filter(({ text }) => isSaid(name, text))
   if (lines.length === 0) return null
   const speakers = new Set(lines.map(({ speakerId }) => speakerId).filter(id => id >= 0)).size

@@ -1,8 +1,9 @@
-import { normalizeNameKey } from '../../../../common/identity/name-key.ts'
+import { normalizeNameKey, spokenCompany } from '../../../../common/identity/name-key.ts'
 import type { EntityKind, ProposalChange } from '../../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../../common/memory/records.ts'
 import { distinctValues } from '../../../../common/values.ts'
 import { ProposalTexts } from '../../review/proposal-texts.ts'
+import { organisationCalled } from '../../rows/entities.ts'
 import { insertProposal } from '../../rows/proposals.ts'
 import { nameTombstone } from '../../rows/tombstones.ts'
 import {
@@ -99,11 +100,18 @@ export function noteListedNames(run: ApplyRun, { people, organizations, projects
     const pending = run.pendingNames.get(normalizeNameKey(name))
     if (!pending || pending.fromSpeaker) continue
     pending.kind = 'org'
-    pending.strong ||= isWrittenLikeName(name) && !run.changes.some(({ item }) => item?.subjectName === name)
+    pending.strong ||=
+      run.kinds.get(normalizeNameKey(name)) === 'org' &&
+      !run.pendingProjects.has(normalizeNameKey(name)) &&
+      // アオゾラ is known as アオゾラ社, too
+      !organisationCalled(run.db, spokenCompany(name).replace(/社$/, '')) &&
+      isWrittenLikeName(name, pending.evidence) &&
+      !run.changes.some(({ item }) => item?.subjectName === name)
   }
   for (const { name, formerly, evidence } of projects) {
     const key = normalizeNameKey(name)
-    if (run.things.has(key) && !run.pendingNames.get(key)?.fromSpeaker) run.pendingNames.delete(key)
+    if (isSingleWord(key) && run.kinds.get(key) === 'project' && !run.pendingNames.get(key)?.fromSpeaker)
+      run.pendingNames.delete(key)
     if (projectIdByName(run, name)) continue
     const formerId = projectIdByName(run, formerly)
     const formerName = formerId ? run.names.name(formerId) : (formerly ?? undefined)

@@ -49,7 +49,13 @@ export function applyRelation(run: ApplyRun, relation: ExtractedRelation): Outco
   const today = dayOf(run.observedAt)
   const told = relation.validTo === 'now' ? today : relation.validTo
   const validTo = told && told > today ? lastDayOf(told) : told
-  if (run.meeting && [from, to].some(({ unknownName }) => unknownName && !mayBeName(unknownName)))
+  if (
+    run.meeting &&
+    [from, to].some(
+      ({ unknownName }) =>
+        unknownName && !mayBeName(unknownName, run.kinds.get(normalizeNameKey(unknownName)) ?? 'person'),
+    )
+  )
     return 'skipped'
   const quotes = evidence.map(({ quote }) => quote)
   const uncertain = type === 'works_at' && !validTo && soundsLikePastJob(quotes, relation.to)

@@ -130,9 +130,9 @@ function fromRoster(
     return { ...speaker, ambiguous: null, unknownName: null }
   const others = new Set(roster.map(({ entityId }) => entityId))
   const exact = findEntitiesByName(run.db, entry.label, 'person').filter(({ archived }) => !archived)
-  const namesakes = (exact.length > 0 ? exact : peopleCalled(run.db, entry.label)).filter(
-    ({ id }) => !others.has(id),
-  )
+  const namesakes = (
+    exact.length > 0 ? exact : peopleCalled(run.db, entry.label, { isSpeaker: true })
+  ).filter(({ id }) => !others.has(id))
   const chosen = namesakes.length > 1 ? oneOf(run, entry.label, namesakes, true) : null
   if (chosen && !chosen.placeholder) return chosen
   const ambiguous = chosen?.ambiguous ?? null

@@ -35,7 +35,10 @@ function areWordsAlike(a: string, b: string): boolean {
   if (left.length !== right.length) return true
   return left.every((word, i) => {
     const length = Math.max(word.length, right[i]!.length)
-    return editDistance(word, right[i]!) <= (length >= 9 ? 2 : length >= 4 ? 1 : 0)
+    return (
+      editDistance(word, right[i]!) <= (length >= 9 ? 2 : length >= 4 ? 1 : 0) ||
+      (length >= 4 && soundsOf(word) === soundsOf(right[i]!))
+    )
   })
 }
 
@@ -47,6 +50,13 @@ const wordsIn = (key: string) =>
     .split(/[\s_-]+/)
     .map(compact)
     .filter(word => word.length > 1)
+/** Meyer, Maier and Mayer: whoever hears a name can't tell its vowels. */
+const soundsOf = (word: string) =>
+  word[0] +
+  word
+    .slice(1)
+    .replace(/[aeiouyhw]/g, '')
+    .replace(/(.)\1+/g, '$1')
 const compact = (key: string) => key.replace(/[\s._'-]/g, '')
 
 function editDistance(a: string, b: string): number {

@@ -113,7 +113,7 @@ const team = await openTestMemory()
 await team.ctx.identity.applyOps(
   `Ana García López, Gabriel García Márquez, Luis Pérez García, Peter Otto, Sabine Peter, Otto Krause, Nguyen Van An,
   ペーター・オットー, ザビーネ・ペーター, Le Minh Anh, Kim Min-jun, Kim de Boer, Jean-Luc Morel, Amy Brown, Mary Ann Parker,
-  Tóth László`
+  Tóth László, WOLF Petra`
     .split(/,\s+/)
     .map(name => ({ op: 'upsertEntity', kind: 'person', name })),
 )
@@ -131,6 +131,7 @@ test.each([
   ['Min Jun', ['Kim Min-jun']],
   ['Frau Kim', ['Kim Min-jun']],
   ['László', ['Tóth László']],
+  ['Frau Wolf', ['WOLF Petra']],
   ['Kim', ['Kim de Boer']],
   ['Jean', []],
   ['Amy Chan', []],

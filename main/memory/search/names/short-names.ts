@@ -21,7 +21,8 @@ const FAMILIES =
     ' ',
   )
 /** As of Nguyen Van An, Kim Min-jun and Wong Ka Wai, but not of Kim Marie Jensen: each further part is one syllable. */
-const SYLLABLES = /^[a-z]+(?= )(?:[ -][^aeiouy -]*[aeiouy]+(?:ng|nh|ch|[bcghklmnprtw])?){2,4}$/
+const SYLLABLES =
+  /^(?!(?:kim|lee|lin|han) van )[a-z]+(?= )(?:[ -][^aeiouy -]*[aeiouy]+(?:ng|nh|ch|[bcghklmnprtw])?){2,4}$/
 /** Hungarians write it first, too, and these are nobody's first names. */
 const HUNGARIAN =
   /^(?:nagy|kovacs|toth|szabo|horvath|varga|kiss|molnar|nemeth|farkas|balogh|papp|takacs|juhasz|lakatos|meszaros) /
@@ -70,7 +71,8 @@ function isFamilyFirst(known: string): boolean {
   const [first, last] = [words[0]!, words.at(-1)!].map(word => FAMILIES.indexOf(word)) as [number, number]
   // Kim de Boer has a syllable in lower case
   const isAsian = first >= 0 && (last < 0 || first < last) && SYLLABLES.test(name) && !/ \p{Ll}/u.test(known)
-  return isAsian || HUNGARIAN.test(name)
+  // directories write MÜLLER Anna
+  return isAsian || HUNGARIAN.test(name) || /^\p{Lu}{2,} \p{Lu}\p{Ll}/u.test(known)
 }
 
 /** Which of somebody's names a shorter one is: García is inside Gabriel García Márquez. */
@@ -102,10 +104,13 @@ export function peopleCalled(
   {
     attendees,
     mayBeOrg = false,
+    isSpeaker = false,
   }: {
     attendees?: ReadonlySet<string>
     /** Many companies are called by a family name. */
     mayBeOrg?: boolean
+    /** Nobody knows how a label was meant. */
+    isSpeaker?: boolean
   } = {},
 ): EntityRow[] {
   const name = withoutTitle(written)
@@ -135,7 +140,7 @@ export function peopleCalled(
   }
   const called = [...found.values()]
   const byFirstName = called.filter(({ parts }) => parts.includes('first') || parts.includes('whole'))
-  const isBare = !hasTitle && !/\p{Script=Han}/u.test(name)
+  const isBare = !isSpeaker && !hasTitle && !/\p{Script=Han}/u.test(name)
   const meant = isBare && byFirstName.length > 0 ? byFirstName : called
   // Ann may be somebody new, though Mary Ann Parker and Jo Ann Lee are known
   const isKnown = meant.length > 1 && meant.some(({ parts }) => parts.some(part => part !== 'inside'))
