@@ -2,7 +2,7 @@ import { hash64 } from '../../../common/memory/hash64.ts'
 import type { MemoryProposal } from '../../../common/memory/proposals.ts'
 import type { EvidenceRef } from '../../../common/memory/records.ts'
 import { parseTaskLines } from '../../../common/notes/note-tasks.ts'
-import { noteTextWithBoxes } from '../../../common/notes/note-text.ts'
+import { noteTextWithBoxes, withoutBoxes } from '../../../common/notes/note-text.ts'
 import { tokenOverlap } from '../../../common/search/tokenize.ts'
 import type { MemoryContext } from '../context/context.ts'
 import type { MemoryDb } from '../db/memory-db.ts'
@@ -12,9 +12,11 @@ import { dayOf } from '../db/times.ts'
 import { applyExtraction } from '../extraction/apply/apply-extraction.ts'
 import { readExtraction } from '../extraction/reply/parse-reply.ts'
 import { buildNoteExtractionPrompt } from '../prompts/note-extraction-prompt.ts'
+import { withoutDue } from '../review/accept-items.ts'
 import { listEntityRows } from '../rows/entities.ts'
 import { getNoteRow } from '../rows/notes.ts'
-import { changesOf, getProposalRow, proposalView, saveChanges } from '../rows/proposals.ts'
+import { changesOf, getProposalRow, proposalView, quotedId, saveChanges } from '../rows/proposals.ts'
+import { editWaitingChanges } from '../rows/waiting-changes.ts'
 import { promiseTerms, SAME_PROMISE } from '../rules/promise-terms.ts'
 import { mayBeSamePromise } from '../rules/same-promise.ts'
 
@@ -32,7 +34,15 @@ export async function runNoteExtraction(ctx: MemoryContext, noteId: string): Pro
 }
 
 /** They are asked anew, but for the tick of a task that was deleted since. One in like words is the same, reworded. */
-function withdrawQuestions(db: MemoryDb, { text, proposal_id }: NoteRow): void {
+function withdrawQuestions(db: MemoryDb, { id, text, proposal_id }: NoteRow): void {
+  // one that waits beside answered ones isn't asked anew, but goes with its line
+  const isGone = ({ noteId, quote }: EvidenceRef) =>
+    noteId === id && !text.includes(withoutDue(withoutBoxes(quote)))
+  editWaitingChanges(db, quotedId(id), change =>
+    change.action === 'create_item' && change.evidence.length > 0 && change.evidence.every(isGone)
+      ? []
+      : change,
+  )
   const proposal = getProposalRow(db, proposal_id ?? '')
   if (proposal?.status !== 'pending') return
   const isLike = (quote: string) => (line: string) =>

@@ -24,11 +24,12 @@ import { getNoteRow } from '../rows/notes.ts'
 import { quotedId } from '../rows/proposals.ts'
 import { addTombstone, closeLinesAbout } from '../rows/tombstones.ts'
 import { waitingChanges } from '../rows/waiting-changes.ts'
-import { isForSomebodyElse, isOtherStep, textOf } from '../rules/commitment-terms.ts'
+import { isForSomebodyElse, isOtherStep, promisedBy, textOf } from '../rules/commitment-terms.ts'
 import { findCompletionEvent } from '../rules/completion-events.ts'
 import { areForOtherYears } from '../rules/each-year.ts'
 import { promiseTerms } from '../rules/promise-terms.ts'
 import { isSameMatterAs } from '../rules/same-matter.ts'
+import { haveSameMarks, wordingOf } from '../rules/same-promise.ts'
 import { auditDecision, confirmedByUser, type Decided, subjectCalled, toldAt } from './decision.ts'
 import { rowValue } from './ended-value.ts'
 
@@ -339,6 +340,7 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
     item.kind === 'commitment'
       ? isForSomebodyElse(row, item) ||
         hasOtherTask(db, row, evidence, tasks) ||
+        !haveSameMarks(promisedBy(row), { ...item, text: wordingOf(item.statement, item.objectText) }) ||
         isOtherStep({ ...decided, selfName: null }, row, item)
       : areForOtherYears(row, item) || !isSameMatterAs(decided.names, row, item)
   const standing = standingItems(db, dedupeKey, supersedes).filter(

@@ -26,7 +26,9 @@ export function promiseKeptBy(delivered: string, open: readonly OpenCommitment[]
     !isOtherPromise(delivered, row.statement, nameTokens)
   return best(open, promise => {
     const fit = fitOfDelivery(delivered, promise)
-    return fit && fit * (1 + (shared(promise) + (isDone(promise) ? 0.5 : 0)) / 1000)
+    // "signed it" is "sign it", not "send it signed"
+    const more = promise.row.statement.length / 10_000
+    return fit && fit * (1 + (shared(promise) + (isDone(promise) ? 0.5 - more : 0)) / 1000)
   })?.row
 }
 

@@ -8,7 +8,7 @@ const ENGLISH = wordSet(`
   this that these those it its his her their our my your he she they we i you him them us me who which there
   will would shall should can could may must is are was were be been being has have had do does did am let
   going needs need plans wants want promised promises agreed decided prefers finally soon today tomorrow tonight next week
-  month team`)
+  month team end day days weekend morning afternoon evening before after latest later early possible`)
 
 /** What other lists lack, or have only in longer words: above all, that somebody must do or has promised it. */
 const USUAL = wordSet(`
@@ -43,12 +43,15 @@ export function wordsOf(text: string): string[] {
   return words
 }
 
-const weekdays = new Map<string, ReadonlySet<string>>()
+const times = new Map<string, ReadonlySet<string>>()
 
-function weekdaysIn(language: string): ReadonlySet<string> {
+/** Weekdays, "tomorrow" and "next week". */
+function timesIn(language: string): ReadonlySet<string> {
   const format = new Intl.DateTimeFormat(language, { weekday: 'long', timeZone: 'UTC' })
   const names = Array.from({ length: 7 }, (_, day) => format.format(Date.UTC(2026, 1, 1 + day)))
-  return new Set(names.flatMap(wordsOf))
+  const relative = new Intl.RelativeTimeFormat(language, { numeric: 'auto' })
+  const near = (['day', 'week', 'month'] as const).flatMap(unit => [0, 1].map(n => relative.format(n, unit)))
+  return new Set([...names, ...near].flatMap(wordsOf))
 }
 
 /** Whether a word only ties others together, in the language whose list holds most of these words. */
@@ -58,8 +61,8 @@ export function grammarOf(words: readonly string[]): (word: string) => boolean {
   for (const word of words)
     for (const each of LANGUAGES.get(word) ?? []) counts.set(each, (counts.get(each) ?? 0) + 1)
   const [language] = [...counts].reduce((most, each) => (each[1] > most[1] ? each : most))
-  const days = weekdays.get(language) ?? weekdaysIn(language)
-  weekdays.set(language, days)
+  const days = times.get(language) ?? timesIn(language)
+  times.set(language, days)
   return word =>
     USUAL.has(word) ||
     days.has(word) ||

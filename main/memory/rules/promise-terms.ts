@@ -1,3 +1,4 @@
+import { withPlainDates } from '../../../common/memory/months.ts'
 import { JAPANESE, UNSPACED } from '../../../common/scripts.ts'
 import { tokenize, tokenOverlap } from '../../../common/search/tokenize.ts'
 import { grammarOf, wordsOf } from './grammar-words.ts'
@@ -39,7 +40,9 @@ const withoutParticles = (text: string) => {
   const words = wordsOf(text)
   const isGrammar = grammarOf(words)
   return words
-    .filter(word => !isGrammar(word) && !PROMISE_STOP_WORDS.has(word))
+    .filter(
+      word => !isGrammar(word) && !PROMISE_STOP_WORDS.has(word) && !/^\p{Script=Hiragana}{1,2}$/u.test(word),
+    )
     .map(word => word.replace(/(?<=\p{Script=Han})\p{Script=Hiragana}+$/u, ''))
     .join(' ')
 }
@@ -54,20 +57,29 @@ export function promiseTerms(text: string, names: readonly string[]): string[] {
 
 /** Verbs that often stand for one another. They only keep a promise from standing there twice. */
 const LIKE_VERBS = [
-  `send sent share give gave hand bring brought deliver forward email submit circulate return schicken zuschicken verschicken
+  `send sent share provide give gave hand bring brought deliver forward email submit circulate return schicken zuschicken verschicken
   senden geben teilen bringen 送る 送付 送信 渡す 提出 共有 配布`,
   'make made prepare write wrote draft finish create schreiben erstellen vorbereiten 作る 作成 準備 用意 仕上げる 書く',
-  'set schedule arrange organise organize book reserve buchen reservieren',
-].map(words => words.normalize('NFD').split(/\s+/))
+  'check review read look prüfen lesen 確認 見直す',
+  'set setting schedule arrange organise organize book reserve buchen reservieren',
+].map(words =>
+  words
+    .normalize('NFD')
+    .split(/\s+/)
+    .map(verb => verb.replace(/(?:en|e)$/, '')),
+)
 
-const likeVerbs = (word: string) => LIKE_VERBS.find(verbs => verbs.some(verb => areAlike(verb, word)))
+/** "Form" isn't "forward", nor "find" "finish". */
+const likeVerbs = (word: string) =>
+  LIKE_VERBS.find(verbs => verbs.some(verb => word.startsWith(verb) && word.length - verb.length <= 3))
 
 /** Whether two words differ in their endings only, if at all. */
 function areAlike(a: string, b: string): boolean {
   const shorter = Math.min(a.length, b.length)
   let shared = 0
   while (shared < shorter && a[shared] === b[shared]) shared++
-  return a === b || (shared >= 3 && shorter - shared <= 2 && shared * 3 >= shorter * 2)
+  const isEnding = shorter - shared <= 2 && Math.max(a.length, b.length) - shared <= 4
+  return a === b || (shared >= 3 && isEnding && shared * 3 >= shorter * 2)
 }
 
 const areLikeVerbs = (a: string) => (b: string) => likeVerbs(a) !== undefined && likeVerbs(a) === likeVerbs(b)
@@ -93,18 +105,26 @@ function wordsThatTell(statements: readonly string[], names: ReadonlySet<string>
   })
 }
 
-/** Whether each of two statements says something that the other doesn't. */
+/** Whether each of two statements says something that the other doesn't. "The email" and "the delivery" are no verbs here. */
 export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>): boolean {
   const [own = [], other = []] = wordsThatTell([a, b], names)
-  return bothSayMore(own, other)
+  const lacked = (words: readonly string[]) => (word: string) => !words.some(each => areAlike(each, word))
+  return own.some(lacked(other)) && other.some(lacked(own))
 }
+
+/** As `withPlainDates` writes it, and in Japanese. */
+const DATE = /#\d+#\d+|(?:\d+月)?\d+日/g
 
 /** The same of promises, which may also do another deed: "check the offer", and "send the offer". */
 export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>, thing = ''): boolean {
-  const [own = [], other = [], called = []] = wordsThatTell([a, b, thing], names)
+  // whether both are for the same day is asked elsewhere
+  const plain = [a, b, thing].map(each =>
+    /\d/.test(each) ? withPlainDates(each).text.replace(DATE, ' ') : each,
+  )
+  const [own = [], other = [], called = []] = wordsThatTell(plain, names)
   // "sends the kitchen prices" may stand for "sends the offer", if both are filed as "offer"
   const isReworded = saysMore(called, own) || saysMore(called, other)
-  if (isReworded && areLikeVerbs(own[0] ?? '')(other[0] ?? '')) return false
+  if (isReworded && [own, other].every(([verb = '']) => likeVerbs(verb) === LIKE_VERBS[0])) return false
   return bothSayMore(own, other) || wasDone(own, other) || wasDone(other, own)
 }
 
