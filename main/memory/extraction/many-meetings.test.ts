@@ -281,6 +281,8 @@ test.each([
   ['decision', 'English', 'The website will be in English', 'The contract will be in English', 2],
   ['decision', 'Friday', 'Deliveries come on Friday', 'Invoices go out on Friday', 2],
   ['decision', 'genehmigt', 'Das Logo ist genehmigt', 'Die Auflage ist genehmigt', 2],
+  ['decision', 'genehmigt', 'Der Vertrag ist genehmigt', 'Der Vertragsentwurf ist genehmigt', 2],
+  ['decision', 'approved', 'The form is approved', 'The delivery is approved', 2],
   ['decision', 'Thursday', 'The rehearsal is on Thursday', 'The newsletter is moved to Thursday', 2],
   ['decision', 'Anna Berg', 'Anna Berg is responsible for the roof', 'Anna Berg handles the bar', 2],
   ['preference', 'email', 'Ada prefers email', 'Ada wants to be contacted by email', 1],

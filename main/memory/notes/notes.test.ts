@@ -518,27 +518,32 @@ test('"by Friday" is no later day when the note gets another line, and no new pr
   }
 })
 
-test('the question about a line that was corrected goes, also after an older one was answered', async () => {
-  const { ctx, clock, replies, summaries, pending, runJobs } = await scripted()
-  let id: string | undefined
-  const write = async (...lines: string[]) => {
-    const items = lines.map(quote => promise('self', `Ada: ${quote}`, { evidence: [{ u: 1, quote }] })[1])
-    replies.set('note_extraction', JSON.stringify({ items }))
-    clock.ms += 60_000
-    id = noteSave(ctx, { id, markdown: lines.join('\n') }).id
-    await runJobs(200_000)
-  }
-  const accept = async (words: string) => {
-    const { proposalId, changeId } = pending().find(({ summary }) => summary.includes(words))!
-    await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
-  }
-  await write('Book the hall', 'Order the flags')
-  await accept('hall')
-  await write('Book the hall', 'Order the flags', 'Paint the fence')
-  await accept('flags')
-  await write('Book the hall', 'Order the flags', 'Repair the roof')
-  expect(summaries()).toEqual(['Ada: Repair the roof'])
-})
+test.each([true, false])(
+  'the question about a line that was corrected goes, though an older one was answered (after a newer one: %s)',
+  async hasNewer => {
+    const { ctx, clock, replies, summaries, pending, runJobs } = await scripted()
+    let id: string | undefined
+    const write = async (...lines: string[]) => {
+      const items = lines.map(quote => promise('self', `Ada: ${quote}`, { evidence: [{ u: 1, quote }] })[1])
+      replies.set('note_extraction', JSON.stringify({ items }))
+      clock.ms += 60_000
+      id = noteSave(ctx, { id, markdown: lines.join('\n') }).id
+      await runJobs(200_000)
+    }
+    const accept = async (words: string) => {
+      const { proposalId, changeId } = pending().find(({ summary }) => summary.includes(words))!
+      await decideProposal(ctx, { proposalId, decisions: [{ changeId, action: 'accept' }] })
+    }
+    await write('Book the hall', 'Order the flags')
+    await accept('hall')
+    if (hasNewer) {
+      await write('Book the hall', 'Order the flags', 'Paint the fence')
+      await accept('flags')
+    }
+    await write('Book the hall', 'Repair the roof')
+    expect(summaries()).toEqual(['Ada: Repair the roof'])
+  },
+)
 
 test('only the newest copy of a task is asked about, unless it is another one', async () => {
   const { ctx, replies, summaries, runJobs } = await scripted()
