@@ -62,12 +62,8 @@ function slice(n: number): Buffer {
   return bytes
 }
 
-/** The meeting that is recorded or saved just now: another device can't know it yet, and so not delete it. */
-let newest = ''
-
 async function record(): Promise<void> {
   const id = recordings.generateMeetingId()
-  newest = id
   // all of them begin in one minute and want one folder name
   const date = '2026-03-01T09:30:00.000Z'
   await recordings.unfinished.beginPartialTranscript(id, date)
@@ -122,7 +118,6 @@ const others: Edit[] = [
   (id, text) => recordings.updateSummary(id, `# ${text}\n`.repeat(200)),
   (id, text) => recordings.saveChat(id, [{ role: 'user', content: text }]),
   async id => {
-    if (id === newest) return
     report({ step: 'trashing', id })
     const moved = await trash.moveToTrash([id])
     if (moved.length && random(3)) await trash.restore(id)

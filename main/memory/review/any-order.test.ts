@@ -82,6 +82,17 @@ const CASES: Record<string, Case> = {
       values: ['Lund Sails deadline:offer: 9 May', 'Lund Sails fee:month: 3,700'],
     },
   },
+  'two names, with a fee for each year': {
+    known: { project: ['Skarv'] },
+    meetings: {
+      1: [fee('Skarv', '3,000', { statement: 'The fee for 2026 is 3,000' })],
+      3: [
+        fee('Pilot 27', '3,400', { statement: 'The fee for 2027 is 3,400' }),
+        listed('projects', 'Pilot 27', { formerly: 'Skarv' }),
+      ],
+    },
+    left: { values: ['Pilot 27 fee:month: 3,000', 'Pilot 27 fee:month: 3,400'] },
+  },
   'a client with a fee for each year': {
     meetings: {
       1: [fee('Lund Sails', '3,000', { statement: 'The fee for 2026 is 3,000' })],

@@ -13,7 +13,7 @@ interface Told {
 
 /** "For 2027", "für das Jahr 2027", "2027年度の". */
 const FOR_YEAR =
-  /(?<!\p{L})(?:for|für|pour|para) (?:[\p{L}'’ ]{0,12}(?:year|jahr|année|año|ano) (?:de )?)?(20[2-4]\d)(?!\d)|(20\d\d)年度の/iu
+  /(?<!\p{L})(?:for|für|pour|para) (?:[\p{L}'’ ]{0,20}(?:year|jahr|année|año|ano) (?:de )?)?(20[2-4]\d)(?!\d)|(20\d\d)年度の/iu
 
 /** Two budgets, prices or fees for different years stand beside each other. */
 export function areForOtherYears(a: Told, b: Told): boolean {
@@ -34,8 +34,10 @@ export function isValueAgain(known: Known, value: string, observedAt: string): b
   const [first, second] = [knownValue, value].map(text => datesIn(text)[0])
   if (!known.predicate.startsWith('deadline') || !first || !second || !first.year === !second.year)
     return true
-  // without a year, a deadline is at most half a year past when it is told, and a year ahead
-  const [{ year, month, day }, toldAt] = first.year ? [first, observedAt] : [second, known.observed_at]
+  // without a year, a deadline is at most half a year past when it is told, and a year ahead, unless its year was named before
+  const [{ year, month, day }, toldAt, namedAt] = first.year
+    ? [first, observedAt, known.observed_at]
+    : [second, known.observed_at, observedAt]
   const daysAhead = (Date.UTC(year!, month - 1, day) - Date.parse(toldAt)) / DAY_MS
-  return daysAhead > -183 && daysAhead < 366
+  return daysAhead > -183 && (daysAhead < 366 || namedAt < toldAt)
 }

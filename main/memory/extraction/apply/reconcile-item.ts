@@ -228,7 +228,8 @@ function proposeSupersede(
     action === 'supersede_item' &&
     targetItemId === current.id &&
     item !== undefined &&
-    isSameValue(proposedValue(item), value)
+    isSameValue(proposedValue(item), value) &&
+    !areForOtherYears(item, proposed)
   if (run.meeting && corroborateWaitingChange(run.db, quotedId(current.id), isSame, evidence))
     return 'corroborated'
   if (run.changes.some(isSame)) return
