@@ -244,7 +244,14 @@ test.each([
   ['deadline:report', 'due on 31 March 2026', '2026-05-10', 'due on 31 March', 1, 0],
   ['deadline:launch', 'planned for 2026', '2026-11-10', 'planned for 2027', 1, 1],
   ['budget:fair', 'The budget for 2026 is 5,000', '2026-11-10', 'The budget for 2027 is 5,000', 2, 0],
-  ['budget:fair', 'Das Budget für 2026: 5.000', '2026-11-10', 'Das Budget für das Geschäftsjahr 2027: 6.000', 2, 0],
+  [
+    'budget:fair',
+    'Das Budget für 2026: 5.000',
+    '2026-11-10',
+    'Das Budget für das Geschäftsjahr 2027: 6.000',
+    2,
+    0,
+  ],
   ['fee:stand', '2026年度の料金は5万円', '2026-11-10', '2027年度の料金は6万円', 2, 0],
   ['budget:fair', 'The budget for 2026 is 5,000', '2026-11-10', 'The budget is 6,000 now', 1, 1],
 ])(
