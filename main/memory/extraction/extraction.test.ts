@@ -1005,6 +1005,8 @@ test.each([
   ['Ada will review the contract', 'Ada will read the contract', 1],
   ['Ada will mow the lawn by the end of next week', 'Ada will mow the lawn by March 13', 1],
   ['Ada will find the room', 'Ada will prepare the room', 2],
+  ['Ada will lead the morning session', 'Ada will lead the afternoon session', 2],
+  ['Ada bucht den Saal bis Monatsende', 'Ada wird den Saal am 12.3. buchen', 1],
   ['Ada will book the train to Rome', 'Ada will book the hotel in Rome', 2],
   ["Ada va envoyer l'offre", "Ada doit envoyer l'offre", 1],
   ['Ada va corriger le devis', 'Ada doit envoyer le devis corrigé', 2],
@@ -1033,13 +1035,16 @@ test.each([
     expect(db.column(`SELECT statement FROM items WHERE kind = 'commitment'`)).toHaveLength(count)
 })
 
-test('of two steps with the same thing, the one that was done is asked about', async () => {
+test.each([
+  ['Ada will check the offer', 'Ada will send the offer', 'Ada checked the offer'],
+  ['Ada prüft die Rechnung', 'Ada bezahlt die Rechnung', 'Ada hat die Rechnung geprüft'],
+  ['Adaは見積書を送る', 'Adaは見積書を修正する', 'Adaは見積書を送った'],
+])('of "%s" and "%s", the one that was done is asked about: "%s"', async (first, second, statement) => {
   const { hold, summaries } = await scripted()
-  await hold('one', 1, ['Me', 'I check it', ...promise('self', 'Ada will check the offer')])
-  await hold('two', 2, ['Me', 'You get it', ...promise('self', 'Ada will send the offer')])
-  const done = { owner: 'self', statement: 'Ada checked the offer' }
-  await hold('three', 3, ['Me', 'It is checked', 'completions', done])
-  expect(summaries()).toEqual(['Mark done: Ada will check the offer'])
+  await hold('one', 1, ['Me', 'I check it', ...promise('self', first)])
+  await hold('two', 2, ['Me', 'You get it', ...promise('self', second)])
+  await hold('three', 3, ['Me', 'It is done', 'completions', { owner: 'self', statement }])
+  expect(summaries()).toEqual([`Mark done: ${first}`])
 })
 
 test('a promise that is moved is listed once more with another verb, but what is promised beside it is new', async () => {

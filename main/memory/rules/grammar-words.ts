@@ -4,17 +4,18 @@ import { wordSet } from './phrase-list.ts'
 
 /** The package's list has words that tell, such as "order", "copy" and "test". */
 const ENGLISH = wordSet(`
-  the a an and or of for to by on in at with from about into out up off over as than then so all again also still now not
-  this that these those it its his her their our my your he she they we i you him them us me who which there
-  will would shall should can could may must is are was were be been being has have had do does did am let
-  going needs need plans wants want promised promises agreed decided prefers finally soon today tomorrow tonight next week
-  month team end day days weekend morning afternoon evening before after latest later early possible`)
+  the a an and or of for to by on in at with from about into out up off over as than then so all again also still now
+  not this that these those it its his her their our my your he she they we i you him them us me who which there will
+  would shall should can could may must is are was were be been being has have had do does did am let going needs need
+  plans wants want promised promises agreed decided prefers finally soon today tomorrow tonight next week month team
+  end`)
 
 /** What other lists lack, or have only in longer words: above all, that somebody must do or has promised it. */
 const USUAL = wordSet(`
-  versprochen vereinbart beschlossen bevorzugt werden müssen möchte gerne statt nächste nächsten promis tiene prometido
-  promesso precisa prometeu beloofd moeten måste behöver lovat lovet obiecała obiecał должен должна обещал обещала trebuie
-  lupasi する した して って しま ます こと ことに 予定 約束 担当 決定 希望 さん いただく もらう くれる くださる 需要 负责 예정 함`)
+  versprochen vereinbart beschlossen bevorzugt werden müssen möchte gerne statt nächste nächsten übermorgen monatsende
+  promis tiene prometido promesso precisa prometeu beloofd moeten måste behöver lovat lovet obiecała obiecał должен
+  должна обещал обещала trebuie lupasi する した して って しま ます こと ことに 予定 約束 担当 決定 希望 さん いただく もらう くれる くださる 需要 负责 今 中 末 月末 週末
+  年末 週 明け 예정 함`)
 
 /** By word, the languages in which it is grammar. */
 const LANGUAGES = new Map<string, string[]>()

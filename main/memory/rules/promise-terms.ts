@@ -35,14 +35,14 @@ export function withoutNameTokens(terms: readonly string[], nameTokens: Readonly
   return terms.filter(term => !nameTokens.has(term))
 }
 
+const LITTLE = /^\p{Script=Hiragana}{1,2}$/u
+
 /** Pairs of characters from particles and endings would outnumber those of the thing itself. */
 const withoutParticles = (text: string) => {
   const words = wordsOf(text)
   const isGrammar = grammarOf(words)
   return words
-    .filter(
-      word => !isGrammar(word) && !PROMISE_STOP_WORDS.has(word) && !/^\p{Script=Hiragana}{1,2}$/u.test(word),
-    )
+    .filter(word => !isGrammar(word) && !PROMISE_STOP_WORDS.has(word) && !LITTLE.test(word))
     .map(word => word.replace(/(?<=\p{Script=Han})\p{Script=Hiragana}+$/u, ''))
     .join(' ')
 }
@@ -55,19 +55,19 @@ export function promiseTerms(text: string, names: readonly string[]): string[] {
   return withoutNameTokens([...new Set(terms.map(stemOf))], nameTokenSet(names))
 }
 
+/** "Anzurufen" is "anrufen", and "geprüft" "prüft". */
+const ZU = /(?<=^(?:an|ab|auf|aus|ein|vor|mit|zurück)?)(?:zu(?!rück)|ge)+(?=\p{L}{4})/u
+const JA_ENDING = /(?<=\p{Script=Han})\p{Script=Hiragana}+$/u
+const rootOf = (word: string) => word.replace(ZU, '').replace(JA_ENDING, 'る').normalize('NFD')
+
 /** Verbs that often stand for one another. They only keep a promise from standing there twice. */
 const LIKE_VERBS = [
-  `send sent share provide give gave hand bring brought deliver forward email submit circulate return schicken zuschicken verschicken
-  senden geben teilen bringen 送る 送付 送信 渡す 提出 共有 配布`,
-  'make made prepare write wrote draft finish create schreiben erstellen vorbereiten 作る 作成 準備 用意 仕上げる 書く',
-  'check review read look prüfen lesen 確認 見直す',
+  `send sent share provide give gave hand bring brought deliver forward email submit circulate return schicken
+  zuschicken verschicken senden geben teilen bringen 送る 送付 送信 渡す 提出 共有 配布`,
+  'make made prepare write wrote draft finish create schreiben schrieben erstellen vorbereiten 作る 作成 準備 用意 仕上げる 書く',
+  'check review read look prüfen lesen liest 確認 見直す',
   'set setting schedule arrange organise organize book reserve buchen reservieren',
-].map(words =>
-  words
-    .normalize('NFD')
-    .split(/\s+/)
-    .map(verb => verb.replace(/(?:en|e)$/, '')),
-)
+].map(words => words.split(/\s+/).map(verb => rootOf(verb).replace(/(?:en|e)$/, '')))
 
 /** "Form" isn't "forward", nor "find" "finish". */
 const likeVerbs = (word: string) =>
@@ -86,9 +86,8 @@ const areLikeVerbs = (a: string) => (b: string) => likeVerbs(a) !== undefined &&
 
 const isSameWord = (a: string) => (b: string) => areAlike(a, b) || areLikeVerbs(a)(b)
 
-/** "ruft … an" is "anrufen" and "anzurufen". */
+/** "ruft … an" is "anrufen". */
 const PARTICLE = /(?<= )(?:an|ab|auf|aus|ein|vor|mit|zu|zurück)(?=\.?$)/
-const ZU = /(?<=^(?:an|ab|auf|aus|ein|vor|mit|zurück))zu(?=\p{L}{4})/u
 /** Japanese and Korean end with the verb. */
 const VERB_LAST = /[\p{Script=Hiragana}\p{Script=Hangul}]/u
 
@@ -98,10 +97,12 @@ function wordsThatTell(statements: readonly string[], names: ReadonlySet<string>
   const isGrammar = grammarOf(told.flat())
   const isVerbLast = VERB_LAST.test(statements.join(' '))
   return told.map((all, i) => {
-    const words = all.filter(word => !isGrammar(word))
+    const words = all.filter(word => !isGrammar(word) && !LITTLE.test(word))
     const [first = '', ...rest] = isVerbLast ? words.reverse() : words
     const particle = PARTICLE.exec(statements[i]!)?.[0] ?? ''
-    return first ? [particle + first, ...rest].map(word => word.replace(ZU, '').normalize('NFD')) : []
+    // 送った is cut into 送, っ and た
+    const ending = /^\p{Script=Han}$/u.test(first) && /[ただ]。?$/.test(statements[i]!) ? 'る' : ''
+    return first ? [particle + first + ending, ...rest].map(rootOf) : []
   })
 }
 
@@ -112,14 +113,14 @@ export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>):
   return own.some(lacked(other)) && other.some(lacked(own))
 }
 
-/** As `withPlainDates` writes it, and in Japanese. */
-const DATE = /#\d+#\d+|(?:\d+月)?\d+日/g
+/** Dates, also as `withPlainDates` writes them, and numbers, but not Q3. */
+const NUMBER = /(?<![\p{L}\d])[#\d][#\d.,/-]*(?:st|nd|rd|th|月|日)*/gu
 
 /** The same of promises, which may also do another deed: "check the offer", and "send the offer". */
 export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>, thing = ''): boolean {
-  // whether both are for the same day is asked elsewhere
+  // whether these are the same is asked elsewhere
   const plain = [a, b, thing].map(each =>
-    /\d/.test(each) ? withPlainDates(each).text.replace(DATE, ' ') : each,
+    /\d/.test(each) ? withPlainDates(each).text.replace(NUMBER, ' ') : each,
   )
   const [own = [], other = [], called = []] = wordsThatTell(plain, names)
   // "sends the kitchen prices" may stand for "sends the offer", if both are filed as "offer"

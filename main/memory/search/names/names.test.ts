@@ -113,7 +113,7 @@ const team = await openTestMemory()
 await team.ctx.identity.applyOps(
   `Ana García López, Gabriel García Márquez, Luis Pérez García, Peter Otto, Sabine Peter, Otto Krause, Nguyen Van An,
   ペーター・オットー, ザビーネ・ペーター, Le Minh Anh, Kim Min-jun, Kim de Boer, Jean-Luc Morel, Amy Brown, Mary Ann Parker,
-  Tóth László, WOLF Petra`
+  Tóth László, WOLF Petra, AJ Smith`
     .split(/,\s+/)
     .map(name => ({ op: 'upsertEntity', kind: 'person', name })),
 )
@@ -132,6 +132,7 @@ test.each([
   ['Frau Kim', ['Kim Min-jun']],
   ['László', ['Tóth László']],
   ['Frau Wolf', ['WOLF Petra']],
+  ['AJ', ['AJ Smith']],
   ['Kim', ['Kim de Boer']],
   ['Jean', []],
   ['Amy Chan', []],

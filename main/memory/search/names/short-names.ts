@@ -72,7 +72,7 @@ function isFamilyFirst(known: string): boolean {
   // Kim de Boer has a syllable in lower case
   const isAsian = first >= 0 && (last < 0 || first < last) && SYLLABLES.test(name) && !/ \p{Ll}/u.test(known)
   // directories write MÜLLER Anna
-  return isAsian || HUNGARIAN.test(name) || /^\p{Lu}{2,} \p{Lu}\p{Ll}/u.test(known)
+  return isAsian || HUNGARIAN.test(name) || /^\p{Lu}{3,} \p{Lu}\p{Ll}/u.test(known)
 }
 
 /** Which of somebody's names a shorter one is: García is inside Gabriel García Márquez. */
