@@ -1006,6 +1006,9 @@ test.each([
   ['Ada will mow the lawn by the end of next week', 'Ada will mow the lawn by March 13', 1],
   ['Ada will find the room', 'Ada will prepare the room', 2],
   ['Ada will lead the morning session', 'Ada will lead the afternoon session', 2],
+  ['Ada will call the bank tomorrow morning', 'Ada calls the bank this afternoon', 1],
+  ['Ada korrigiert die Tests der 7b', 'Ada korrigiert die Tests der 7c', 2],
+  ['Adaは資料を作る', 'Adaは資料を作っておきます', 1],
   ['Ada bucht den Saal bis Monatsende', 'Ada wird den Saal am 12.3. buchen', 1],
   ['Ada will book the train to Rome', 'Ada will book the hotel in Rome', 2],
   ["Ada va envoyer l'offre", "Ada doit envoyer l'offre", 1],
@@ -1088,6 +1091,7 @@ test.each([
   ['Ada will finish the slides', 'Ada will send the slides', 'I finish them on Friday and send them then', 2],
   ['Ada will send the slides', 'Ada will finish the slides', 'You get the slides on Friday', 1],
   ['Adaは見積書を確認する', 'Adaは見積書を送付する', '金曜日に確認して送付します', 2],
+  ['Adaは見積書を送付する', 'Adaは見積書を仕上げる', '見積書は金曜日になります', 1],
   ['Ada va envoyer le devis', 'Ada va terminer le devis', 'Le devis, ce sera plutôt vendredi', 1],
 ])('"%s", moved, and "%s" from "%s" are as many promises: %i', async (known, listed, quote, count) => {
   const { db, hold, replies, saveMeeting, runJobs } = await scripted()

@@ -8,14 +8,14 @@ const ENGLISH = wordSet(`
   not this that these those it its his her their our my your he she they we i you him them us me who which there will
   would shall should can could may must is are was were be been being has have had do does did am let going needs need
   plans wants want promised promises agreed decided prefers finally soon today tomorrow tonight next week month team
-  end`)
+  end days later possible`)
 
 /** What other lists lack, or have only in longer words: above all, that somebody must do or has promised it. */
 const USUAL = wordSet(`
   versprochen vereinbart beschlossen bevorzugt werden müssen möchte gerne statt nächste nächsten übermorgen monatsende
   promis tiene prometido promesso precisa prometeu beloofd moeten måste behöver lovat lovet obiecała obiecał должен
-  должна обещал обещала trebuie lupasi する した して って しま ます こと ことに 予定 約束 担当 決定 希望 さん いただく もらう くれる くださる 需要 负责 今 中 末 月末 週末
-  年末 週 明け 예정 함`)
+  должна обещал обещала trebuie lupasi する した して って しま ます こと ことに 予定 約束 担当 決定 希望 さん いただく もらう くれる くださる 需要 负责 今 中 末 月末 週
+  明け 예정 함`)
 
 /** By word, the languages in which it is grammar. */
 const LANGUAGES = new Map<string, string[]>()

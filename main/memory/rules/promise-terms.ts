@@ -88,6 +88,8 @@ const isSameWord = (a: string) => (b: string) => areAlike(a, b) || areLikeVerbs(
 
 /** "ruft … an" is "anrufen". */
 const PARTICLE = /(?<= )(?:an|ab|auf|aus|ein|vor|mit|zu|zurück)(?=\.?$)/
+/** 送った is cut into 送, っ and た, and 送っておく begins so. */
+const JA_VERB = /(?<!\p{Script=Han})(\p{Script=Han})\p{Script=Hiragana}+。?$/u
 /** Japanese and Korean end with the verb. */
 const VERB_LAST = /[\p{Script=Hiragana}\p{Script=Hangul}]/u
 
@@ -100,8 +102,7 @@ function wordsThatTell(statements: readonly string[], names: ReadonlySet<string>
     const words = all.filter(word => !isGrammar(word) && !LITTLE.test(word))
     const [first = '', ...rest] = isVerbLast ? words.reverse() : words
     const particle = PARTICLE.exec(statements[i]!)?.[0] ?? ''
-    // 送った is cut into 送, っ and た
-    const ending = /^\p{Script=Han}$/u.test(first) && /[ただ]。?$/.test(statements[i]!) ? 'る' : ''
+    const ending = JA_VERB.exec(statements[i]!)?.[1] === first ? 'る' : ''
     return first ? [particle + first + ending, ...rest].map(rootOf) : []
   })
 }
@@ -113,14 +114,17 @@ export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>):
   return own.some(lacked(other)) && other.some(lacked(own))
 }
 
-/** Dates, also as `withPlainDates` writes them, and numbers, but not Q3. */
-const NUMBER = /(?<![\p{L}\d])[#\d][#\d.,/-]*(?:st|nd|rd|th|月|日)*/gu
+/** "The morning shift" isn't the evening's, but "this morning" only says when. */
+const TIME = / (?:day|weekend|morning|afternoon|evening)(?=\.?$)/
+
+/** Dates, also as `withPlainDates` writes them. "Room 3" and "class 7b" tell. */
+const DATE = /#\d+#\d+|(?<![\p{L}\d])\d\d?(?:[./]\d{0,2}(?:[./]\d*)?|st|nd|rd|th)(?!\w)|(?:\d+月)?\d+日/gu
 
 /** The same of promises, which may also do another deed: "check the offer", and "send the offer". */
 export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>, thing = ''): boolean {
   // whether these are the same is asked elsewhere
   const plain = [a, b, thing].map(each =>
-    /\d/.test(each) ? withPlainDates(each).text.replace(NUMBER, ' ') : each,
+    (/\d/.test(each) ? withPlainDates(each).text.replace(DATE, ' ') : each).replace(TIME, ''),
   )
   const [own = [], other = [], called = []] = wordsThatTell(plain, names)
   // "sends the kitchen prices" may stand for "sends the offer", if both are filed as "offer"
