@@ -89,7 +89,7 @@ const isSameWord = (a: string) => (b: string) => areAlike(a, b) || areLikeVerbs(
 /** "ruft … an" is "anrufen". */
 const PARTICLE = /(?<= )(?:an|ab|auf|aus|ein|vor|mit|zu|zurück)(?=\.?$)/
 /** 送った is cut into 送, っ and た, and 送っておく begins so. */
-const JA_VERB = /(?<!\p{Script=Han})(\p{Script=Han})\p{Script=Hiragana}+。?$/u
+const JA_VERB = /(?<!\p{Script=Han})(\p{Script=Han})(?!を)\p{Script=Hiragana}+。?$/u
 /** Japanese and Korean end with the verb. */
 const VERB_LAST = /[\p{Script=Hiragana}\p{Script=Hangul}]/u
 
@@ -114,17 +114,14 @@ export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>):
   return own.some(lacked(other)) && other.some(lacked(own))
 }
 
-/** "The morning shift" isn't the evening's, but "this morning" only says when. */
-const TIME = / (?:day|weekend|morning|afternoon|evening)(?=\.?$)/
-
-/** Dates, also as `withPlainDates` writes them. "Room 3" and "class 7b" tell. */
-const DATE = /#\d+#\d+|(?<![\p{L}\d])\d\d?(?:[./]\d{0,2}(?:[./]\d*)?|st|nd|rd|th)(?!\w)|(?:\d+月)?\d+日/gu
+/** Dates, also as `withPlainDates` writes them, and numbers, but not class 7b. */
+const NUMBER = /#\d+#\d+|(?:\d+月)?\d+日|(?<![\p{L}\d])\d[\d.,/-]*(?:st|nd|rd|th)?(?![\p{L}\d])/gu
 
 /** The same of promises, which may also do another deed: "check the offer", and "send the offer". */
 export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>, thing = ''): boolean {
   // whether these are the same is asked elsewhere
   const plain = [a, b, thing].map(each =>
-    (/\d/.test(each) ? withPlainDates(each).text.replace(DATE, ' ') : each).replace(TIME, ''),
+    /\d/.test(each) ? withPlainDates(each).text.replace(NUMBER, ' ') : each,
   )
   const [own = [], other = [], called = []] = wordsThatTell(plain, names)
   // "sends the kitchen prices" may stand for "sends the offer", if both are filed as "offer"
