@@ -76,6 +76,20 @@ test('the back-fill leaves what the user said of who was there, and follows the 
   ).toEqual([['Petra Kolb', 'm1'], ['Ben'], ['Cyrus Vale', 'm1']])
 })
 
+test('the back-fill makes no contact of a first name that several have, unless it is their own', async () => {
+  const lines = ['Anna', 'Tom', 'Eva', 'Zoe'].map(name => [name, 'Hi'] as const)
+  const { context, vault, userData } = openTestVault({ id: 'm1', lines })
+  const known = ['Anna Berg', 'Anna Vik', 'Tom Reed', 'Eva', 'Eva Lund', 'Eva Moe', 'Zoe Kim', 'Zoe Lee']
+  await vault.applyEdit(known.map(name => ({ op: 'upsertEntity', kind: 'person', name }) as const))
+  const { metadata } = (await context.library.getMeetingData('m1'))!
+  metadata.speakers.find(({ label }) => label === 'Zoe')!.entityId = 'person:zoe-lee'
+  const { added } = await new SpeakerBackfill(context, userData).backfillMissingSpeakersOnce()
+  expect(added).toEqual(['Tom'])
+  const people = Object.values((await vault.getStore()).entities)
+  const attendees = people.filter(({ attendedMeetingIds }) => attendedMeetingIds?.includes('m1'))
+  expect(attendees.map(({ name }) => name)).toEqual(['Eva', 'Zoe Lee', 'Tom'])
+})
+
 test('a note reaches the one contact who is meant, or asks which one', async () => {
   const { context, vault, replies, prompts } = openTestVault()
   const person = { op: 'upsertEntity', kind: 'person' } as const

@@ -2,7 +2,10 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { VaultDraft } from '../../../common/identity/apply-vault-op.ts'
+import { endOfName } from '../../../common/identity/name-key.ts'
 import { resolveEntityId } from '../../../common/identity/resolve-entity.ts'
+import { SELF_ID, type VaultStore } from '../../../common/identity/vault-store.ts'
+import type { MeetingSpeaker } from '../../../common/meeting.ts'
 import { isUserSpeaker } from '../../../common/speakers/speaker-labels.ts'
 import { type AccountScope, checkedAccountId } from '../../basics/account-scope.ts'
 import { replaceFile } from '../../basics/atomic-file.ts'
@@ -56,11 +59,14 @@ export class SpeakerBackfill {
     const store = await vault.update(async before => {
       const draft = new VaultDraft(before)
       const isKnown = (label: string) => resolveEntityId(draft.store, label, 'person') !== null
+      // the user is asked which Anna it was, or has said so on another device
+      const isUnclear = ({ label = '', entityId = '' }: MeetingSpeaker) =>
+        ![entityId, label].some(isKnown) && isSharedFirstName(draft.store, label)
       for (const [meetingId, roster] of rosters) {
         const speakers = roster.speakers?.filter(
           speaker =>
             isUserSpeaker(speaker, roster, before.profile) ||
-            !vault.bridge(scope)?.isNameTombstoned(speaker.label),
+            (!vault.bridge(scope)?.isNameTombstoned(speaker.label) && !isUnclear(speaker)),
         )
         const kept = { ...roster, speakers }
         const unknown = namedSpeakerLabels(kept, draft.store).filter(label => !isKnown(label))
@@ -94,6 +100,14 @@ export class SpeakerBackfill {
     if (failures > 0) throw new Error(`Speaker backfill could not process ${failures} meeting(s)`)
     return rosters
   }
+}
+
+function isSharedFirstName({ entities }: VaultStore, name: string): boolean {
+  const others = Object.values(entities).filter(({ id, archived }) => id !== SELF_ID && !archived)
+  return (
+    others.filter(({ kind, name: known }) => kind === 'person' && endOfName(known, name) === 'start').length >
+    1
+  )
 }
 
 function stopIfAccountChanged({ signal }: AccountScope): void {

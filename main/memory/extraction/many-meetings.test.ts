@@ -285,6 +285,7 @@ test.each([
   ['decision', 'Approved', 'Logo approved', 'Print run approved', 2],
   ['decision', '承認', 'ロゴが承認された', '印刷部数が承認された', 2],
   ['decision', 'approved', 'The logo is approved', 'Anna Berg approved the new logo', 1],
+  ['decision', 'approved', 'Invoice 10233 was approved', 'Invoice 10234 was approved', 2],
   ['decision', 'English', 'The website will be in English', 'The contract will be in English', 2],
   ['decision', 'Friday', 'Deliveries come on Friday', 'Invoices go out on Friday', 2],
   ['decision', 'genehmigt', 'Das Logo ist genehmigt', 'Die Auflage ist genehmigt', 2],

@@ -327,7 +327,9 @@ function acceptProposedItem(decided: Decided, supersedes?: string): ItemRow | un
   const stored = getItemRow(db, byItemId ?? '')
   if (stored && stored.status !== 'active') return stored
   const subjectId =
-    item.subjectId ?? subjectCalled(db, item) ?? organisationCalled(db, item.subjectName ?? '')?.id
+    item.subjectId ??
+    subjectCalled(db, item) ??
+    organisationCalled(db, item.subjectName ?? '', item.subjectKind === 'org')?.id
   if (!subjectId) return
   const predicate = item.predicate || item.kind
   const dedupeKey = keyOf({ ...item, predicate }, subjectId)

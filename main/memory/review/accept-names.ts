@@ -66,7 +66,7 @@ function entityNeeded(
   const kind =
     introduced?.kind ?? subjectKind ?? another?.item?.subjectKind ?? (isThing ? 'project' : 'person')
   if (kind === 'person') return { kind, name }
-  if (organisationCalled(db, name)) return
+  if (organisationCalled(db, name, kind === 'org')) return
   return { kind, name: introduced && startsWithName(introduced.name, name) ? introduced.name : name }
 }
 

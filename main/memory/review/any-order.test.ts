@@ -116,6 +116,26 @@ const CASES: Record<string, Case> = {
       values: ['Vogt Kunststoffe fee:month: 3,400'],
     },
   },
+  'a client whose name begins that of a known project': {
+    known: { project: ['Norvale Rollout'], person: ['Petra Kolb'] },
+    meetings: {
+      1: [fee('Norvale', '3,000'), listed('organizations', 'Norvale')],
+      3: [
+        ['Petra Kolb', 'I work at Norvale', ...works('Petra Kolb', 'Norvale')],
+        listed('organizations', 'Norvale'),
+      ],
+    },
+    left: {
+      contacts: [
+        'org Norvale',
+        'person Ada Lovelace',
+        'person Kari Moe',
+        'person Petra Kolb',
+        'project Norvale Rollout',
+      ],
+      values: ['Norvale fee:month: 3,000'],
+    },
+  },
   'a project that got another name': {
     known: { project: ['Skarv'] },
     meetings: {

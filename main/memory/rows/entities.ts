@@ -64,8 +64,11 @@ function isSameCompany(a: string, b: string): boolean {
   return bare === other && (!form || !otherForm || form === otherForm)
 }
 
-/** "Harbor" for "Harbor Logistics" and あおぞら for 株式会社あおぞら, when it can be no other organisation or project. */
-export function organisationCalled(db: MemoryDb, written: string): EntityRow | undefined {
+/**
+ * "Harbor" for "Harbor Logistics" and あおぞら for 株式会社あおぞら, when it can be no other organisation or project.
+ * `isOrg`: it was called an organisation, so it is short for no project.
+ */
+export function organisationCalled(db: MemoryDb, written: string, isOrg = false): EntityRow | undefined {
   const key = normalizeNameKey(written)
   const bare = normalizeNameKey(withoutLegalForm(written))
   if (!bare) return
@@ -80,7 +83,7 @@ export function organisationCalled(db: MemoryDb, written: string): EntityRow | u
         (key.length >= 3 && startsWithName(name, written)),
     )
   const orgs = fitting.filter(({ kind }) => kind === 'org')
-  const [only, another] = orgs.length > 0 ? orgs : fitting
+  const [only, another] = isOrg || orgs.length > 0 ? orgs : fitting
   return another ? undefined : only
 }
 

@@ -62,7 +62,7 @@ const rootOf = (word: string) => word.replace(ZU, '').replace(JA_ENDING, 'る').
 
 /** Verbs that often stand for one another. They only keep a promise from standing there twice. */
 const LIKE_VERBS = [
-  `send sent share provide give gave hand bring brought deliver forward email submit circulate return schicken
+  `send sent share provide give gave hand bring brought deliver forward email submit circulate return receive schicken
   zuschicken verschicken senden geben teilen bringen 送る 送付 送信 渡す 提出 共有 配布`,
   'make made prepare write wrote draft finish create schreiben schrieben erstellen vorbereiten 作る 作成 準備 用意 仕上げる 書く',
   'check review read look prüfen lesen liest 確認 見直す',
@@ -132,7 +132,17 @@ export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>,
 
 const lackedBy = (words: readonly string[]) => (word: string) => !words.some(isSameWord(word))
 
-const saysMore = (words: readonly string[], than: readonly string[]) => words.some(lackedBy(than))
+/** Each word stands for one other: in "set up the booking page", the booking is no second verb. */
+function saysMore(words: readonly string[], than: readonly string[]): boolean {
+  const left = new Set(than)
+  const takesOne = (isSame: (other: string) => boolean) => {
+    const taken = [...left].find(isSame)
+    return taken !== undefined && left.delete(taken)
+  }
+  return [...new Set(words)]
+    .filter(word => !takesOne(other => areAlike(word, other)))
+    .some(word => !takesOne(areLikeVerbs(word)))
+}
 
 const bothSayMore = (a: readonly string[], b: readonly string[]) => saysMore(a, b) && saysMore(b, a)
 

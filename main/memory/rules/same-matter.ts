@@ -3,6 +3,7 @@ import type { ProposedItem } from '../../../common/memory/proposals.ts'
 import type { ItemRow } from '../db/row-types.ts'
 import type { NameResolver } from '../rows/names.ts'
 import { isOtherMatter, nameTokenSet } from './promise-terms.ts'
+import { haveSameMarks } from './same-promise.ts'
 
 type Told = Pick<ProposedItem, 'kind' | 'predicate' | 'statement'>
 
@@ -12,7 +13,10 @@ const isCompared = ({ kind, predicate = '' }: Told) =>
 
 /** Whether two entries with the same value are about the same thing. Names don't tell. */
 export const isSameMatter = (a: Told, b: Told, names: readonly string[]): boolean =>
-  !isCompared(a) || !isCompared(b) || !isOtherMatter(a.statement, b.statement, nameTokenSet(names))
+  !isCompared(a) ||
+  !isCompared(b) ||
+  (haveSameMarks({ text: a.statement }, { text: b.statement }) &&
+    !isOtherMatter(a.statement, b.statement, nameTokenSet(names)))
 
 export function isSameMatterAs(names: NameResolver, row: ItemRow, item: ProposedItem): boolean {
   const about = [row.subject_id, row.context_project_id, item.contextProjectId]

@@ -104,7 +104,7 @@ export function noteListedNames(run: ApplyRun, { people, organizations, projects
       run.kinds.get(normalizeNameKey(name)) === 'org' &&
       !run.pendingProjects.has(normalizeNameKey(name)) &&
       // アオゾラ is known as アオゾラ社, too
-      !organisationCalled(run.db, spokenCompany(name).replace(/社$/, '')) &&
+      !organisationCalled(run.db, spokenCompany(name).replace(/社$/, ''), true) &&
       isWrittenLikeName(name, pending.evidence) &&
       !run.changes.some(({ item }) => item?.subjectName === name)
   }

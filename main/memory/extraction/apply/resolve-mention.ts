@@ -65,12 +65,13 @@ export function resolveMention(
         !archived && id !== SELF_ID && kindAccepts(expected, kind) && !(isThing && kind === 'person'),
     ),
   )
-  const organisation = isPerson ? undefined : organisationCalled(run.db, name)
+  const isListedOrg = run.kinds.get(key) === 'org'
+  const organisation = isPerson ? undefined : organisationCalled(run.db, name, isListedOrg)
   const people = isThing
     ? []
     : peopleCalled(run.db, name, { attendees: run.attendees, mayBeOrg: expected === 'org' })
   // many companies are called by the name of a family
-  const isOrg = expected === 'org' || run.kinds.get(key) === 'org'
+  const isOrg = expected === 'org' || isListedOrg
   const isCompany = organisation && (isOrg || people.length === 0)
   return (
     fromRoster(run, key, said, isThing) ??
