@@ -7,7 +7,7 @@ const ENGLISH = wordSet(`
   the a an and or of for to by on in at with from about into out up off over as than then so all again also still now
   not this that these those it its his her their our my your he she they we i you him them us me who which there will
   would shall should can could may must is are was were be been being has have had do does did am let going needs need
-  plans wants want promised promises agreed decided prefers finally soon today tomorrow tonight next week month
+  plans wants want promised promises agreed decided prefers finally soon today tomorrow tonight next week month team
   end days later possible`)
 
 /** What other lists lack, or have only in longer words: above all, that somebody must do or has promised it. */

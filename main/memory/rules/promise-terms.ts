@@ -94,12 +94,19 @@ const JA_VERB = /(?<!\p{Script=Han})(\p{Script=Han})(?!を)\p{Script=Hiragana}+�
 const VERB_LAST = /[\p{Script=Hiragana}\p{Script=Hangul}]/u
 
 /** What statements tell, without names and grammar; the verb comes first where the language allows it. */
-function wordsThatTell(statements: readonly string[], names: ReadonlySet<string>): string[][] {
+function wordsThatTell(
+  statements: readonly string[],
+  names: ReadonlySet<string>,
+  /** "The team meeting" isn't the client's, but "the team decided" tells nothing of what. */
+  isPromise = true,
+): string[][] {
   const told = statements.map(each => withoutNameTokens(wordsOf(each), names))
   const isGrammar = grammarOf(told.flat())
   const isVerbLast = VERB_LAST.test(statements.join(' '))
   return told.map((all, i) => {
-    const words = all.filter(word => !isGrammar(word) && !LITTLE.test(word))
+    const words = all.filter(
+      word => (isPromise && word === 'team') || (!isGrammar(word) && !LITTLE.test(word)),
+    )
     const [first = '', ...rest] = isVerbLast ? words.reverse() : words
     const particle = PARTICLE.exec(statements[i]!)?.[0] ?? ''
     const ending = JA_VERB.exec(statements[i]!)?.[1] === first ? 'る' : ''
@@ -109,7 +116,7 @@ function wordsThatTell(statements: readonly string[], names: ReadonlySet<string>
 
 /** Whether each of two statements says something that the other doesn't. "The email" and "the delivery" are no verbs here. */
 export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>): boolean {
-  const [own = [], other = []] = wordsThatTell([a, b], names)
+  const [own = [], other = []] = wordsThatTell([a, b], names, false)
   const lacked = (words: readonly string[]) => (word: string) => !words.some(each => areAlike(each, word))
   return own.some(lacked(other)) && other.some(lacked(own))
 }
@@ -140,6 +147,7 @@ function saysMore(words: readonly string[], than: readonly string[]): boolean {
     return taken !== undefined && left.delete(taken)
   }
   return [...new Set(words)]
+    .filter(word => !left.delete(word))
     .filter(word => !takesOne(other => areAlike(word, other)))
     .some(word => !takesOne(areLikeVerbs(word)))
 }

@@ -301,8 +301,7 @@ function tellingTerms(statements: string[], nameTokens: ReadonlySet<string>, ter
   // those of a text without spaces have none
   if (UNSPACED.test(statements[0]!)) return terms
   const isGrammar = grammarOf(withoutNameTokens(statements.flatMap(wordsOf), nameTokens))
-  // with whom something is shared says little of what it is
-  return terms.map(each => each.filter(term => term !== 'team' && !isGrammar(term)))
+  return terms.map(each => each.filter(term => !isGrammar(term)))
 }
 
 /** Newest first; what is finished comes last. */
