@@ -102,12 +102,12 @@ export class SpeakerBackfill {
   }
 }
 
-function isSharedFirstName({ entities }: VaultStore, name: string): boolean {
-  const others = Object.values(entities).filter(({ id, archived }) => id !== SELF_ID && !archived)
-  return (
-    others.filter(({ kind, name: known }) => kind === 'person' && endOfName(known, name) === 'start').length >
-    1
+function isSharedFirstName({ entities }: VaultStore, label: string): boolean {
+  const people = Object.values(entities).filter(
+    ({ id, kind, name, archived }) =>
+      kind === 'person' && id !== SELF_ID && !archived && endOfName(name, label) === 'start',
   )
+  return people.length > 1
 }
 
 function stopIfAccountChanged({ signal }: AccountScope): void {
