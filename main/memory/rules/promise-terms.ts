@@ -125,7 +125,7 @@ export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>):
 const NUMBER = /#\d+#\d+|(?:\d+月)?\d+日|(?<![\p{L}\d])\d[\d.,/-]*(?:st|nd|rd|th)?(?![\p{L}\d])/gu
 
 /** That something is sent so doesn't make it another thing. */
-const BY_EMAIL = /(?<= (?:send|share).*) (?:by|via) email\b/i
+const BY_EMAIL = /(?<= (?:send|share).*) by email\b/i
 
 /** The same of promises, which may also do another deed: "check the offer", and "send the offer". */
 export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>, thing = ''): boolean {
