@@ -1010,7 +1010,6 @@ test.each([
   ['Ada will book a room for the team meeting', 'Ada will book a room for the client meeting', 2],
   ['Ada will share the minutes', 'Ada will share the minutes with the team', 1],
   ['Ada will set up the booking page', 'Ada will set up the contact page', 2],
-  ['Ada will send the report by email', 'Ada will send the monthly report', 1],
   ['Ada brings Tom Okafor the drawings', 'Tom Okafor receives the drawings from Ada', 1],
   ['Ada bestellt 20 Stühle', 'Ada bestellt die Stühle', 1],
   ['Ada korrigiert die Tests der 7b', 'Ada korrigiert die Tests der 7c', 2],

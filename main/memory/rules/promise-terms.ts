@@ -124,14 +124,11 @@ export function isOtherMatter(a: string, b: string, names: ReadonlySet<string>):
 /** Dates, also as `withPlainDates` writes them, and numbers, but not class 7b. */
 const NUMBER = /#\d+#\d+|(?:\d+月)?\d+日|(?<![\p{L}\d])\d[\d.,/-]*(?:st|nd|rd|th)?(?![\p{L}\d])/gu
 
-/** That something is sent so doesn't make it another thing. */
-const BY_EMAIL = /(?<= (?:send|share).*) by email\b/i
-
 /** The same of promises, which may also do another deed: "check the offer", and "send the offer". */
 export function isOtherPromise(a: string, b: string, names: ReadonlySet<string>, thing = ''): boolean {
   // whether these are the same is asked elsewhere
   const plain = [a, b, thing].map(each =>
-    (/\d/.test(each) ? withPlainDates(each).text.replace(NUMBER, ' ') : each).replace(BY_EMAIL, ''),
+    /\d/.test(each) ? withPlainDates(each).text.replace(NUMBER, ' ') : each,
   )
   const [own = [], other = [], called = []] = wordsThatTell(plain, names)
   // "sends the kitchen prices" may stand for "sends the offer", if both are filed as "offer"
